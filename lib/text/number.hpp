@@ -1,0 +1,22 @@
+// Numbers as text, with the system's own rules and messages.
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace text {
+
+// An optional sign and decimal digits, nothing else; an Error says what is wrong.
+std::int64_t parse_integer(std::string_view text);
+std::optional<std::int64_t> to_integer(std::string_view text);
+std::optional<std::uint64_t> to_unsigned(std::string_view text);  // takes a leading "+", never a "-"
+
+// 5, 5., .5, -1e3, inf, infinity, nan; what is too large becomes infinity.
+double parse_number(std::string_view text);
+std::optional<double> to_number(std::string_view text);
+
+// The fewest digits that read back as the same value, never with an exponent: 2, 0.5, inf, -inf, NaN.
+std::string format_number(double value);
+
+}  // namespace text

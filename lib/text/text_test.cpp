@@ -1,0 +1,106 @@
+#include <cmath>
+#include <gmock/gmock.h>
+
+#include "text/base64.hpp"
+#include "text/error.hpp"
+#include "text/number.hpp"
+#include "text/quote.hpp"
+#include "text/utf8.hpp"
+
+using testing::ElementsAre;
+
+namespace text {
+namespace {
+
+TEST(Utf8, AcceptsExactlyTheWellFormedTexts) {
+  for (std::string_view good : {"", "plain", "\xC3\xBC", "\xE2\x82\xAC", "\xF0\x9F\x98\x80", "\xF4\x8F\xBF\xBF"})
+    EXPECT_TRUE(is_utf8(good)) << quoted(good);
+  for (std::string_view bad :
+       {"\x80", "\xC3", "a\xC0\x80", "\xED\xA0\x80", "\xE0\x80\x80", "\xF4\x90\x80\x80", "\xFF", "\xE2\x82"})
+    EXPECT_FALSE(is_utf8(bad)) << to_hex(bad);
+  EXPECT_EQ(to_utf8("a\xFFz"), "a\uFFFDz");
+  EXPECT_EQ(count_characters("\u00FC\u20AC!"), 3u);
+}
+
+TEST(Utf8, TrimsUnicodeWhiteSpaceAndSplitsLines) {
+  EXPECT_EQ(trim("\u2003 \ta b\u00A0\n"), "a b");
+  EXPECT_EQ(trim("\u3000"), "");
+  EXPECT_THAT(split_lines("a\r\nb\n\nc"), ElementsAre("a", "b", "", "c"));
+  EXPECT_THAT(split_lines("a\n"), ElementsAre("a"));
+  EXPECT_THAT(split(",a,", ','), ElementsAre("", "a", ""));
+}
+
+std::string failure(auto f) {
+  try {
+    f();
+    return "no error";
+  } catch (const Error& error) {
+    return error.message();
+  }
+}
+
+TEST(Number, ReadsIntegersAndSaysWhatIsWrong) {
+  EXPECT_EQ(parse_integer("+5"), 5);
+  EXPECT_EQ(parse_integer("007"), 7);
+  EXPECT_EQ(parse_integer("-9223372036854775808"), INT64_MIN);
+  for (std::string_view wrong : {"+", "-", "+-5", "++5", " 5", "5 ", "0x5", "1_000"})
+    EXPECT_EQ(failure([&] { parse_integer(wrong); }), "invalid digit found in string") << wrong;
+  EXPECT_EQ(failure([] { parse_integer(""); }), "cannot parse integer from empty string");
+  EXPECT_EQ(failure([] { parse_integer("9223372036854775808"); }), "number too large to fit in target type");
+  EXPECT_EQ(failure([] { parse_integer("-9223372036854775809"); }), "number too small to fit in target type");
+}
+
+TEST(Number, ReadsAndWritesFloats) {
+  EXPECT_EQ(to_number("+1.5"), 1.5);
+  EXPECT_EQ(to_number(".5"), 0.5);
+  EXPECT_EQ(to_number("5."), 5.0);
+  EXPECT_EQ(to_number("1E3"), 1000.0);
+  EXPECT_EQ(to_number("1e999"), INFINITY);
+  EXPECT_EQ(to_number("-1e-999"), 0.0);
+  EXPECT_EQ(to_number("-Infinity"), -INFINITY);
+  EXPECT_TRUE(std::isnan(*to_number("nan")));
+  for (std::string_view wrong : {"", ".", "1e", "nan(1)", "0x1p3", "1,5", " 1", "+-1"})
+    EXPECT_FALSE(to_number(wrong)) << wrong;
+  EXPECT_EQ(format_number(2.0), "2");
+  EXPECT_EQ(format_number(0.1), "0.1");
+  EXPECT_EQ(format_number(1e21), "1000000000000000000000");
+}
+
+TEST(Quote, EscapesWhatCannotStandInAMessage) {
+  EXPECT_EQ(quoted("a\"b\\\n\x01'\u00FC"), "\"a\\\"b\\\\\\n\\u{1}'\u00FC\"");
+  EXPECT_EQ(one_of(std::vector<std::string_view>{"a", "b"}), "`a` or `b`");
+  EXPECT_EQ(one_of(std::vector<std::string_view>{"a", "b", "c"}), "one of `a`, `b`, `c`");
+}
+
+TEST(Base64, KeepsBytesAndRefusesWrongTexts) {
+  std::pair<std::string_view, std::string_view> vectors[] = {
+      {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}, {"fooba", "Zm9vYmE="}};
+  for (auto [bytes, encoded] : vectors) {
+    EXPECT_EQ(to_base64(bytes), encoded);
+    EXPECT_EQ(from_base64(encoded), bytes);
+  }
+  EXPECT_EQ(to_base64_url("\xFB\xFF"), "-_8");
+  EXPECT_EQ(from_base64_url("-_8="), "\xFB\xFF");
+  for (std::string_view wrong : {"Zg=", "Z", "Zh==", "Z g=", "Zg==="}) EXPECT_FALSE(from_base64(wrong)) << wrong;
+  EXPECT_EQ(from_hex("00fF"), std::string("\0\xFF", 2));
+  EXPECT_FALSE(from_hex("0g"));
+}
+
+TEST(Errors, KeepTheirCauseAndStatus) {
+  std::exception_ptr error;
+  try {
+    try {
+      throw Error::http(404, "no such remote '{}'", "a");
+    } catch (...) {
+      throw with_context("unable to read");
+    }
+  } catch (...) {
+    error = std::current_exception();
+  }
+  EXPECT_EQ(message_of(error), "unable to read");
+  EXPECT_EQ(chain(error), "unable to read: no such remote 'a'");
+  EXPECT_EQ(find_error<Error>(error)->status(), 404);
+}
+
+}  // namespace
+}  // namespace text
