@@ -1,0 +1,325 @@
+#include "json/reader.hpp"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cmath>
+#include <cstdlib>
+#include <cstring>
+
+#include "json/scan.hpp"
+#include "text/utf8.hpp"
+
+namespace json {
+
+void Reader::skip(const Token& token) {
+  std::string_view name;
+  if (token.kind == Token::array)
+    while (next_element()) skip();
+  if (token.kind == Token::object)
+    while (next_member(name)) skip();
+}
+
+void Reader::refuse_type(const Token& found, std::string_view expected) const {
+  throw error(fmt::format("invalid type: {}, expected {}", describe(found), expected));
+}
+
+void Reader::refuse_value(const Token& found, std::string_view expected) const {
+  throw error(fmt::format("invalid value: {}, expected {}", describe(found), expected));
+}
+
+TextReader::TextReader(std::string_view text)
+    : begin_(text.data()), end_(text.data() + text.size()), position_(text.data()) {
+  if (!text::is_utf8(text)) throw Error("invalid UTF-8 in JSON text");
+}
+
+Error TextReader::error(std::string message) const {
+  std::string_view before(begin_, position_);
+  std::size_t line_start = before.rfind('\n') + 1;  // npos + 1 is 0
+  return Error("{} at line {} column {}", message, std::ranges::count(before, '\n') + 1, before.size() - line_start);
+}
+
+// The next character behind blanks; `where` names what is cut off at the end of the text.
+char TextReader::peek(const char* where) {
+  while (position_ != end_ && (*position_ == ' ' || *position_ == '\n' || *position_ == '\r' || *position_ == '\t'))
+    ++position_;
+  if (position_ == end_) throw error(fmt::format("EOF while parsing {}", where));
+  return *position_;
+}
+
+Token TextReader::take() {
+  char c = peek("a value");
+  switch (c) {
+    case '"':
+      ++position_;
+      return Token::of(take_string());
+    case '{':
+      return enter(Token::object);
+    case '[':
+      return enter(Token::array);
+    case 't':
+      return take_word("true", Token::of(true));
+    case 'f':
+      return take_word("false", Token::of(false));
+    case 'n':
+      return take_word("null", Token{});
+    default:
+      if (c == '-' || (c >= '0' && c <= '9')) return take_number();
+      throw error("expected value");
+  }
+}
+
+Token TextReader::take_word(std::string_view word, Token token) {
+  std::string_view rest(position_, end_);
+  if (!rest.starts_with(word)) throw error("expected ident");
+  position_ += word.size();
+  return token;
+}
+
+Token TextReader::enter(Token::Kind kind) {
+  ++position_;
+  if (--levels_left_ == 0) throw error("recursion limit exceeded");
+  first_ = true;
+  return Token::start(kind);
+}
+
+// Steps over the comma to the next member or element, or over the closing bracket.
+bool TextReader::next(char close, const char* where, const char* expected) {
+  char c = peek(where);
+  if (c == close) {
+    ++position_;
+    ++levels_left_;
+    first_ = false;
+    return false;
+  }
+  if (!std::exchange(first_, false)) {
+    if (c != ',') throw error(expected);
+    ++position_;
+    if (peek("a value") == close) throw error("trailing comma");
+  }
+  return true;
+}
+
+bool TextReader::next_member(std::string_view& name) {
+  if (!next('}', "an object", "expected `,` or `}`")) return false;
+  if (*position_ != '"') throw error("key must be a string");
+  ++position_;
+  name = take_string();
+  if (position_ == end_ || *position_ != ':') {
+    if (peek("an object") != ':') throw error("expected `:`");
+  }
+  ++position_;
+  return true;
+}
+
+bool TextReader::next_element() { return next(']', "a list", "expected `,` or `]`"); }
+
+void TextReader::leave_array(std::size_t) {
+  if (next_element()) throw error("trailing characters");
+}
+
+std::string_view TextReader::take_string() {
+  const char* start = position_;
+  position_ = find_special(position_, end_);
+  if (position_ != end_ && *position_ == '"') return {start, position_++};
+  return take_escaped_string(start);
+}
+
+std::string_view TextReader::take_escaped_string(const char* start) {
+  std::string out;
+  while (true) {
+    out.append(start, position_);
+    if (position_ == end_) throw error("EOF while parsing a string");
+    char c = *position_++;
+    if (c == '"') break;
+    if (c != '\\') throw error("control character in a string");
+    if (position_ == end_) throw error("EOF while parsing a string");
+    switch (*position_++) {
+      case '"':
+        out += '"';
+        break;
+      case '\\':
+        out += '\\';
+        break;
+      case '/':
+        out += '/';
+        break;
+      case 'b':
+        out += '\b';
+        break;
+      case 'f':
+        out += '\f';
+        break;
+      case 'n':
+        out += '\n';
+        break;
+      case 'r':
+        out += '\r';
+        break;
+      case 't':
+        out += '\t';
+        break;
+      case 'u': {
+        char32_t character = take_hex();
+        if (character >= 0xD800 && character < 0xDC00 && end_ - position_ >= 2 && position_[0] == '\\' &&
+            position_[1] == 'u') {
+          position_ += 2;
+          char32_t low = take_hex();
+          if (low < 0xDC00 || low > 0xDFFF) throw error("lone surrogate in a string");
+          character = 0x10000 + ((character - 0xD800) << 10) + (low - 0xDC00);
+        }
+        if (character >= 0xD800 && character <= 0xDFFF) throw error("lone surrogate in a string");
+        text::append_character(out, character);
+        break;
+      }
+      default:
+        throw error("invalid escape");
+    }
+    start = position_;
+    position_ = find_special(position_, end_);
+  }
+  scratch_ = std::move(out);
+  return scratch_;
+}
+
+char32_t TextReader::take_hex() {
+  std::uint32_t value = 0;
+  const char* last = position_ + std::min<std::ptrdiff_t>(4, end_ - position_);
+  auto [stop, failure] = std::from_chars(position_, last, value, 16);
+  if (failure != std::errc{} || stop != position_ + 4) throw error("invalid escape");
+  position_ += 4;
+  return value;
+}
+
+Token TextReader::take_number() {
+  auto is_digit = [&] { return position_ != end_ && *position_ >= '0' && *position_ <= '9'; };
+  auto skip_digits = [&] {
+    if (!is_digit()) throw error("invalid number");
+    while (is_digit()) ++position_;
+  };
+  const char* start = position_;
+  bool negative = *position_ == '-';
+  if (negative) ++position_;
+
+  std::uint64_t value = 0;
+  const char* digits = position_;
+  while (is_digit()) value = value * 10 + static_cast<std::uint64_t>(*position_++ - '0');
+  std::ptrdiff_t count = position_ - digits;
+  if (count == 0 || (count > 1 && *digits == '0')) throw error("invalid number");
+
+  bool integral = true;
+  if (position_ != end_ && *position_ == '.') {
+    integral = false;
+    ++position_;
+    skip_digits();
+  }
+  if (position_ != end_ && (*position_ == 'e' || *position_ == 'E')) {
+    integral = false;
+    ++position_;
+    if (position_ != end_ && (*position_ == '+' || *position_ == '-')) ++position_;
+    skip_digits();
+  }
+  if (integral && count <= 19) {  // fits 64 bits without a sign
+    if (!negative) return Token::of(value);
+    if (value != 0 && value <= std::uint64_t{1} << 63) return Token::of(static_cast<std::int64_t>(0 - value));
+  } else if (integral && !negative) {
+    if (std::from_chars(digits, position_, value).ec == std::errc{}) return Token::of(value);
+  }
+  double number = 0;
+  if (std::from_chars(start, position_, number).ec == std::errc::result_out_of_range)
+    number = std::strtod(std::string(start, position_).c_str(), nullptr);  // tells too small from too large
+  if (std::isinf(number)) throw error("number out of range");
+  return Token::of(number);
+}
+
+void TextReader::finish() {
+  while (position_ != end_ && std::strchr(" \t\r\n", *position_) && *position_) ++position_;
+  if (position_ != end_) throw error("trailing characters");
+}
+
+Token ValueReader::take() {
+  const JsonValue& value = *next_;
+  switch (value.type()) {
+    case JsonValue::value_t::boolean:
+      return Token::of(value.get<bool>());
+    case JsonValue::value_t::number_unsigned:
+      return Token::of(value.get<std::uint64_t>());
+    case JsonValue::value_t::number_integer:
+      return Token::of(value.get<std::int64_t>());
+    case JsonValue::value_t::number_float:
+      return Token::of(value.get<double>());
+    case JsonValue::value_t::string:
+      return Token::of(std::string_view(value.get_ref<const std::string&>()));
+    case JsonValue::value_t::array:
+      open_.push_back({value.begin(), value.end()});
+      return Token::start(Token::array);
+    case JsonValue::value_t::object:
+      open_.push_back({value.begin(), value.end()});
+      return Token::start(Token::object);
+    default:
+      return {};
+  }
+}
+
+bool ValueReader::next_member(std::string_view& name) {
+  Open& open = open_.back();
+  if (open.position != open.end) name = open.position.key();
+  return next_element();
+}
+
+bool ValueReader::next_element() {
+  Open& open = open_.back();
+  if (open.position == open.end) {
+    open_.pop_back();
+    return false;
+  }
+  next_ = &*open.position++;
+  return true;
+}
+
+void ValueReader::leave_array(std::size_t taken) {
+  std::size_t length = taken;
+  while (next_element()) ++length;
+  if (length != taken) throw Error("invalid length {}, expected fewer elements in array", length);
+}
+
+JsonValue read_value(Reader& in, const Token& token) {
+  switch (token.kind) {
+    case Token::null:
+      return nullptr;
+    case Token::boolean:
+      return token.flag;
+    case Token::unsigned_integer:
+      return token.unsigned_value;
+    case Token::signed_integer:
+      return token.signed_value;
+    case Token::floating:
+      return token.number;
+    case Token::string:
+      return std::string(token.text);
+    case Token::array: {
+      JsonValue list = JsonValue::array();
+      while (in.next_element()) list.push_back(read_value(in, in.take()));
+      return list;
+    }
+    case Token::object: {
+      JsonValue object = JsonValue::object();
+      std::string_view next;
+      while (in.next_member(next)) {
+        std::string name(next);
+        object[std::move(name)] = read_value(in, in.take());
+      }
+      return object;
+    }
+  }
+  return nullptr;
+}
+
+JsonValue parse(std::string_view text) {
+  TextReader reader(text);
+  JsonValue value = read_value(reader, reader.take());
+  reader.finish();
+  return value;
+}
+
+}  // namespace json

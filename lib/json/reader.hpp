@@ -1,0 +1,117 @@
+// One way to read values, whatever they come from: JSON text, a value tree, a text described by a schema.
+#pragma once
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "json/value.hpp"
+#include "text/error.hpp"
+
+namespace json {
+
+// A scalar, or the start of an array or object. A text lives until the next value is taken.
+struct Token {
+  enum Kind : std::uint8_t { null, boolean, unsigned_integer, signed_integer, floating, string, array, object };
+
+  Kind kind = null;
+  union {
+    bool flag;
+    std::uint64_t unsigned_value;
+    std::int64_t signed_value;  // always negative
+    double number;
+    std::uint64_t bits = 0;
+  };
+  std::string_view text;
+
+  static Token of(bool value);
+  static Token of(std::int64_t value);
+  static Token of(std::uint64_t value);
+  static Token of(double value);
+  static Token of(std::string_view text);
+  static Token start(Kind kind);
+};
+
+// "boolean `true`", "integer `5`", "string \"x\"", "null", "sequence", "map"
+std::string describe(const Token& token);
+
+class Reader {
+ public:
+  // Whether numbers and flags may also come as texts; the record that is being read sets it for each member.
+  bool lenient = false;
+
+  virtual ~Reader() = default;
+
+  // Takes the next scalar, or enters the next array or object.
+  virtual Token take() = 0;
+  // The next member's name (alive until its value is taken), or false behind the last member, which leaves the object.
+  virtual bool next_member(std::string_view& name) = 0;
+  virtual bool next_element() = 0;
+  // For readers of a fixed number of elements: leaves the array, or refuses what is left in it.
+  virtual void leave_array(std::size_t taken) = 0;
+  // A second reader at the same position, to look ahead.
+  virtual std::unique_ptr<Reader> clone() const = 0;
+  // An error about what was taken last, with its position where there is one.
+  virtual Error error(std::string message) const { return Error(std::move(message)); }
+
+  void skip() { skip(take()); }
+  void skip(const Token& token);  // the rest of what `token` began
+
+  [[noreturn]] void refuse_type(const Token& found, std::string_view expected) const;
+  [[noreturn]] void refuse_value(const Token& found, std::string_view expected) const;
+};
+
+// At most 127 arrays and objects may be open at once. The text must outlive the reader.
+class TextReader final : public Reader {
+ public:
+  explicit TextReader(std::string_view text);  // refuses what is not UTF-8
+
+  Token take() override;
+  bool next_member(std::string_view& name) override;
+  bool next_element() override;
+  void leave_array(std::size_t taken) override;
+  std::unique_ptr<Reader> clone() const override { return std::make_unique<TextReader>(*this); }
+  Error error(std::string message) const override;
+
+  void finish();  // refuses anything but blanks behind the value
+
+ private:
+  char peek(const char* where);
+  std::string_view take_string();
+  std::string_view take_escaped_string(const char* start);
+  char32_t take_hex();
+  Token take_number();
+  Token take_word(std::string_view word, Token token);
+  Token enter(Token::Kind kind);
+  bool next(char close, const char* where, const char* expected);
+
+  const char *begin_, *end_, *position_;
+  int levels_left_ = 128;
+  bool first_ = false;  // just entered: no comma before the next member or element
+  std::string scratch_;
+};
+
+// The value must outlive the reader.
+class ValueReader final : public Reader {
+ public:
+  explicit ValueReader(const JsonValue& value) : next_(&value) {}
+
+  Token take() override;
+  bool next_member(std::string_view& name) override;
+  bool next_element() override;
+  void leave_array(std::size_t taken) override;
+  std::unique_ptr<Reader> clone() const override { return std::make_unique<ValueReader>(*this); }
+
+ private:
+  struct Open {
+    JsonValue::const_iterator position, end;
+  };
+  const JsonValue* next_;
+  std::vector<Open> open_;
+};
+
+JsonValue read_value(Reader& in, const Token& token);
+JsonValue parse(std::string_view text);
+
+}  // namespace json

@@ -1,0 +1,53 @@
+// Writes JSON text, without blanks.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "json/value.hpp"
+
+namespace json {
+
+class Writer {
+ public:
+  // Answers have their members sorted by name; stored files and requests keep the order of the record.
+  enum class Order { sorted, declared };
+
+  explicit Writer(Order order = Order::sorted) : order(order) {}
+
+  void null() { raw("null"); }
+  void value(bool flag) { raw(flag ? "true" : "false"); }
+  void value(std::uint64_t number);
+  void value(std::int64_t number);
+  void value(double number);  // null where it is not finite
+  void value(std::string_view text);
+  void value(const JsonValue& tree);
+
+  void begin_object() { begin('{'); }
+  void name(std::string_view name);
+  void end_object() { out += '}'; }
+  void begin_array() { begin('['); }
+  void end_array() { out += ']'; }
+
+  void raw(std::string_view json);  // a finished value
+
+  const Order order;
+  std::string out;
+
+ private:
+  void separate();
+  void begin(char bracket);
+};
+
+std::string to_text(const JsonValue& value);
+
+// The text between double quotes, escaped.
+std::string quoted(std::string_view text);
+
+// The fewest digits that read back the same: 1.0, 0.00001, 1e16, 1e-7, and inf, -inf, NaN.
+std::string format_double(double value);
+
+// The one form of a value that digests are taken of; refuses null at any depth.
+std::string encode_canonical_json(const JsonValue& value);
+
+}  // namespace json
