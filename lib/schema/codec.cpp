@@ -1,0 +1,140 @@
+#include "schema/codec.hpp"
+
+#include <cmath>
+#include <limits>
+#include <type_traits>
+
+#include "text/number.hpp"
+#include "text/utf8.hpp"
+
+namespace schema {
+namespace {
+
+using json::Reader;
+using json::Token;
+
+template <class T>
+constexpr std::string_view kTypeName = std::same_as<T, std::uint8_t>    ? "u8"
+                                       : std::same_as<T, std::uint16_t> ? "u16"
+                                       : std::same_as<T, std::uint32_t> ? "u32"
+                                       : std::same_as<T, std::uint64_t> ? "u64"
+                                       : std::same_as<T, std::int32_t>  ? "i32"
+                                       : std::same_as<T, std::int64_t>  ? "i64"
+                                                                        : "f64";
+
+void read_flag(Reader& in, const Token& token, bool& value) {
+  if (token.kind == Token::boolean) {
+    value = token.flag;
+    return;
+  }
+  if (!in.lenient) in.refuse_type(token, "a boolean");
+  switch (token.kind) {
+    case Token::unsigned_integer:
+      value = token.unsigned_value != 0;
+      return;
+    case Token::signed_integer:
+      value = true;
+      return;
+    case Token::null:
+      in.refuse_type(token, "a bool-ish...");
+    case Token::string:
+      for (std::string_view word : {"1", "true", "yes", "on"})
+        if (text::equals_ignoring_case(token.text, word)) return void(value = true);
+      for (std::string_view word : {"0", "false", "no", "off"})
+        if (text::equals_ignoring_case(token.text, word)) return void(value = false);
+      in.refuse_value(token, "a boolean-like value");
+    default:
+      in.refuse_type(token, "a boolean-ish...");
+  }
+}
+
+template <class T>
+void read_integer(Reader& in, const Token& token, T& value) {
+  std::string lenient_name;
+  auto expected = [&]() -> std::string_view {
+    if (!in.lenient) return kTypeName<T>;
+    return lenient_name = fmt::format("a {}-ish...", kTypeName<T>);
+  };
+  Token number = token;
+  if (in.lenient && token.kind == Token::string) {
+    auto parsed = text::to_integer(token.text);
+    if (!parsed) in.refuse_value(token, expected());
+    number = Token::of(*parsed);
+  }
+  bool fits = false;
+  if (number.kind == Token::unsigned_integer) {
+    fits = std::in_range<T>(number.unsigned_value);
+    value = static_cast<T>(number.unsigned_value);
+  } else if (number.kind == Token::signed_integer) {
+    fits = std::in_range<T>(number.signed_value);
+    value = static_cast<T>(number.signed_value);
+  } else {
+    in.refuse_type(number, expected());
+  }
+  if (!fits) in.refuse_value(number, expected());
+}
+
+// Whether a double holds the integer exactly. The way back must not leave the integer's range.
+template <class Integer>
+bool survives(Integer integer, double number) {
+  if (number >= std::ldexp(1.0, std::numeric_limits<Integer>::digits))
+    return integer == std::numeric_limits<Integer>::max();
+  return static_cast<Integer>(number) == integer;
+}
+
+void read_number(Reader& in, const Token& token, double& value) {
+  std::string_view expected = in.lenient ? "a f64-ish..." : "f64";
+  bool exact = true;
+  switch (token.kind) {
+    case Token::floating:
+      value = token.number;
+      return;
+    case Token::unsigned_integer:
+      value = static_cast<double>(token.unsigned_value);
+      exact = survives(token.unsigned_value, value);
+      break;
+    case Token::signed_integer:
+      value = static_cast<double>(token.signed_value);
+      exact = survives(token.signed_value, value);
+      break;
+    case Token::string:
+      if (!in.lenient) in.refuse_type(token, expected);
+      if (auto parsed = text::to_number(token.text)) return void(value = *parsed);
+      in.refuse_value(token, expected);
+    default:
+      in.refuse_type(token, in.lenient && token.kind == Token::null ? "an f64-ish..." : expected);
+  }
+  if (!exact && in.lenient) in.refuse_value(token, expected);
+}
+
+}  // namespace
+
+template <class T>
+  requires std::integral<T> || std::floating_point<T> || std::same_as<T, std::string> || std::same_as<T, JsonValue>
+void ValueCodec<T>::read(Reader& in, const Token& token, T& value) {
+  if constexpr (std::same_as<T, bool>) {
+    read_flag(in, token, value);
+  } else if constexpr (std::integral<T>) {
+    read_integer(in, token, value);
+  } else if constexpr (std::floating_point<T>) {
+    read_number(in, token, value);
+  } else if constexpr (std::same_as<T, std::string>) {
+    if (token.kind != Token::string) in.refuse_type(token, "a string");
+    value = token.text;
+  } else {
+    value = json::read_value(in, token);
+  }
+}
+
+template struct ValueCodec<bool>;
+template struct ValueCodec<std::uint8_t>;
+template struct ValueCodec<std::uint16_t>;
+template struct ValueCodec<std::uint32_t>;
+template struct ValueCodec<std::uint64_t>;
+template struct ValueCodec<std::int32_t>;
+template struct ValueCodec<std::int64_t>;
+template struct ValueCodec<double>;
+template struct ValueCodec<std::string>;
+template struct ValueCodec<JsonValue>;
+
+}  // namespace schema

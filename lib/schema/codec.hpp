@@ -1,0 +1,233 @@
+// How each type of value is described, read and written. Records, lists, maps, optional values, enumerations and types
+// with a text form are covered here; a new type gets a specialisation of ValueCodec.
+#pragma once
+#include <concepts>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "json/reader.hpp"
+#include "json/writer.hpp"
+#include "schema/schema.hpp"
+
+namespace schema {
+
+// Specialised beside each record, enumeration and type with a text form.
+template <class T>
+struct describe;
+
+struct Record;
+
+template <class T>
+concept Described = requires { requires std::same_as<const Record, decltype(describe<T>::record)>; };
+
+//   static constexpr Schema schema(std::string_view description);
+//   static void read(json::Reader&, const json::Token&, T&);      the token is already taken
+//   static void write(json::Writer&, const T&);
+template <class T>
+struct ValueCodec;
+
+enum class Filling : std::uint8_t { unset, empty, filled };
+
+// A codec with its type erased: records are read and written by ordinary functions over tables of these.
+struct Codec {
+  void (*read)(json::Reader&, const json::Token&, void*);
+  void (*write)(json::Writer&, const void*);
+  Filling (*filling)(const void*);
+  void (*clear)(void*);
+};
+
+template <class T>
+Filling filling_of(const T& value) {
+  if constexpr (requires { value.has_value(); })
+    return value.has_value() ? Filling::filled : Filling::unset;
+  else if constexpr (requires { value.empty(); })
+    return value.empty() ? Filling::empty : Filling::filled;
+  else
+    return Filling::filled;
+}
+
+template <class T>
+inline constexpr Codec codec{
+    [](json::Reader& in, const json::Token& token, void* value) {
+      ValueCodec<T>::read(in, token, *static_cast<T*>(value));
+    },
+    [](json::Writer& out, const void* value) { ValueCodec<T>::write(out, *static_cast<const T*>(value)); },
+    [](const void* value) { return filling_of(*static_cast<const T*>(value)); },
+    [](void* value) { *static_cast<T*>(value) = T{}; }};
+
+// The schema of an element or member type: a record has its own, everything else gets one here.
+template <class T>
+inline constexpr Schema plain_schema = ValueCodec<T>::schema("");
+template <class T>
+constexpr const Schema* schema_of() {
+  if constexpr (Described<T>)
+    return &describe<T>::record.schema;
+  else
+    return &plain_schema<T>;
+}
+
+// Scalars. Where the reader is lenient, numbers and flags may also come as texts, and flags as numbers.
+template <class T>
+  requires std::integral<T> || std::floating_point<T> || std::same_as<T, std::string> || std::same_as<T, JsonValue>
+struct ValueCodec<T> {
+  static constexpr Schema schema(std::string_view description) {
+    if constexpr (std::same_as<T, bool>)
+      return {BooleanSchema{description, {}}};
+    else if constexpr (std::integral<T>)
+      return {IntegerSchema{description, {}, {}, {}}};
+    else if constexpr (std::floating_point<T>)
+      return {NumberSchema{description, {}, {}, {}}};
+    else if constexpr (std::same_as<T, std::string>)
+      return {StringSchema{.description = description}};
+    else
+      return {ObjectSchema{.description = description, .additional_properties = true}};
+  }
+  static void read(json::Reader& in, const json::Token& token, T& value);
+  static void write(json::Writer& out, const T& value) {
+    if constexpr (std::same_as<T, bool> || std::floating_point<T> || std::same_as<T, JsonValue>)
+      out.value(value);
+    else if constexpr (std::same_as<T, std::string>)
+      out.value(std::string_view(value));
+    else if constexpr (std::signed_integral<T>)
+      out.value(static_cast<std::int64_t>(value));
+    else
+      out.value(static_cast<std::uint64_t>(value));
+  }
+};
+
+template <class T>
+struct ValueCodec<std::optional<T>> {
+  static constexpr Schema schema(std::string_view description) { return ValueCodec<T>::schema(description); }
+  static void read(json::Reader& in, const json::Token& token, std::optional<T>& value) {
+    if (token.kind == json::Token::null) return value.reset();
+    ValueCodec<T>::read(in, token, value.emplace());
+  }
+  static void write(json::Writer& out, const std::optional<T>& value) {
+    if (value)
+      ValueCodec<T>::write(out, *value);
+    else
+      out.null();
+  }
+};
+
+template <class T>
+struct ValueCodec<std::vector<T>> {
+  static constexpr Schema schema(std::string_view description) {
+    return {ArraySchema{description, schema_of<T>(), {}, {}}};
+  }
+  static void read(json::Reader& in, const json::Token& token, std::vector<T>& list) {
+    if (token.kind != json::Token::array) in.refuse_type(token, "a sequence");
+    list.clear();
+    bool lenient = in.lenient;
+    while (in.next_element()) {
+      in.lenient = lenient;
+      ValueCodec<T>::read(in, in.take(), list.emplace_back());
+    }
+  }
+  static void write(json::Writer& out, const std::vector<T>& list) {
+    out.begin_array();
+    for (const T& element : list) ValueCodec<T>::write(out, element);
+    out.end_array();
+  }
+};
+
+template <class T>
+struct ValueCodec<std::map<std::string, T>> {
+  static constexpr Schema schema(std::string_view description) {
+    return {ObjectSchema{.description = description, .additional_properties = true}};
+  }
+  static void read(json::Reader& in, const json::Token& token, std::map<std::string, T>& map) {
+    if (token.kind != json::Token::object) in.refuse_type(token, "a map");
+    map.clear();
+    bool lenient = in.lenient;
+    std::string_view next;
+    while (in.next_member(next)) {
+      in.lenient = lenient;
+      std::string name(next);
+      ValueCodec<T>::read(in, in.take(), map[std::move(name)]);
+    }
+  }
+  static void write(json::Writer& out, const std::map<std::string, T>& map) {
+    out.begin_object();
+    for (const auto& [name, value] : map) {
+      out.name(name);
+      ValueCodec<T>::write(out, value);
+    }
+    out.end_object();
+  }
+};
+
+void read_record(json::Reader& in, const json::Token& token, const Record& record, void* object);
+void write_record(json::Writer& out, const Record& record, const void* object);
+
+template <Described T>
+struct ValueCodec<T> {
+  static void read(json::Reader& in, const json::Token& token, T& value) {
+    read_record(in, token, describe<T>::record, &value);
+  }
+  static void write(json::Writer& out, const T& value) { write_record(out, describe<T>::record, &value); }
+};
+
+// Types with a text form of their own have T::parse(text) and to_string(), and describe<T>::text, a StringSchema.
+// With describe<T>::expecting, that text is reported in place of the parser's own error.
+template <class T>
+concept TextForm = requires(const T& value) {
+  { T::parse(std::string_view()) } -> std::same_as<T>;
+  { value.to_string() } -> std::convertible_to<std::string_view>;
+  describe<T>::text;
+};
+
+template <TextForm T>
+struct ValueCodec<T> {
+  static constexpr Schema schema(std::string_view description) {
+    StringSchema text = describe<T>::text;
+    if (!description.empty()) text.description = description;
+    return {text};
+  }
+  static void read(json::Reader& in, const json::Token& token, T& value) {
+    std::string_view expected = "a string";
+    if constexpr (requires { describe<T>::expecting; }) expected = describe<T>::expecting;
+    if (token.kind != json::Token::string) in.refuse_type(token, expected);
+    try {
+      value = T::parse(token.text);
+    } catch (const Error& error) {
+      if constexpr (requires { describe<T>::expecting; }) in.refuse_value(token, expected);
+      throw in.error(error.message());
+    }
+  }
+  static void write(json::Writer& out, const T& value) { out.value(std::string_view(value.to_string())); }
+};
+
+// Any described value from and to JSON text and value trees.
+template <class T>
+T read_json(std::string_view text) {
+  T value{};
+  json::TextReader in(text);
+  ValueCodec<T>::read(in, in.take(), value);
+  in.finish();
+  return value;
+}
+
+template <class T>
+T from_value(const JsonValue& tree) {
+  T value{};
+  json::ValueReader in(tree);
+  ValueCodec<T>::read(in, in.take(), value);
+  return value;
+}
+
+template <class T>
+std::string write_json(const T& value, json::Writer::Order order = json::Writer::Order::sorted) {
+  json::Writer out(order);
+  ValueCodec<T>::write(out, value);
+  return std::move(out.out);
+}
+
+template <class T>
+JsonValue to_value(const T& value) {
+  return json::parse(write_json(value));
+}
+
+}  // namespace schema

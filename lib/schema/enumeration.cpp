@@ -1,0 +1,45 @@
+#include "schema/enumeration.hpp"
+
+#include "text/quote.hpp"
+
+namespace schema {
+
+using json::Reader;
+using json::Token;
+
+std::optional<std::size_t> find_word(std::span<const EnumValueEntry> names, std::string_view text) {
+  auto found = std::ranges::find(names, text, &EnumValueEntry::value);
+  return found == names.end() ? std::nullopt : std::optional(static_cast<std::size_t>(found - names.begin()));
+}
+
+std::size_t read_word(Reader& in, const Token& token, std::span<const EnumValueEntry> names) {
+  auto recognise = [&](std::string_view text) {
+    if (auto found = find_word(names, text)) return *found;
+    std::vector<std::string_view> known;
+    for (const EnumValueEntry& entry : names) known.push_back(entry.value);
+    throw in.error(fmt::format("unknown variant `{}`, expected {}", text, text::one_of(known)));
+  };
+  if (token.kind == Token::string) return recognise(token.text);
+  if (token.kind != Token::object) in.refuse_type(token, "string or map");
+  std::string_view name;
+  if (!in.next_member(name)) in.refuse_value(token, "map with a single key");
+  std::size_t found = recognise(name);
+  if (Token payload = in.take(); payload.kind != Token::null) in.refuse_type(payload, "unit");
+  if (in.next_member(name)) in.refuse_value(token, "map with a single key");
+  return found;
+}
+
+void read_open_word(Reader& in, const Token& token, std::string_view enumeration, std::span<const EnumValueEntry> known,
+                    InlineText& value) {
+  if (token.kind == Token::string && token.text.size() <= InlineText::kCapacity) return value.assign(token.text);
+  if (token.kind == Token::object) {
+    std::string_view name;
+    if (in.next_member(name)) {
+      auto found = find_word(known, name);
+      if (found && in.take().kind == Token::null && !in.next_member(name)) return value.assign(known[*found].value);
+    }
+  }
+  throw in.error(fmt::format("data did not match any variant of untagged enum {}", enumeration));
+}
+
+}  // namespace schema

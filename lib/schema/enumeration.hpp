@@ -1,0 +1,140 @@
+// Enumerations as one table of words each.
+//
+// A closed one is an enum class whose values count from 0:
+//   enum class RemoteType { vxq, dqz };
+//   template <> struct schema::describe<RemoteType> {
+//     static constexpr auto words = enumeration({{"vxq", "A hypervisor cluster."}, {"dqz", "A backup server."}});
+//   };
+//
+// One that remotes may extend at any time is simply its text, at most 31 bytes, held inline; the words known today
+// serve schemas and comparisons, which don't compile with a word that doesn't exist:
+//   using IsRunning = schema::OpenEnum<"IsRunning", "running", "stopped">;
+//   if (guest.status == "running") …
+#pragma once
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "schema/codec.hpp"
+
+namespace schema {
+
+struct Word {
+  std::string_view name, description;
+  bool alias = false;  // another spelling of the word before it, accepted but never written
+};
+
+template <std::size_t N>
+struct Words {
+  std::array<EnumValueEntry, N> entries{};
+  std::array<std::uint8_t, N> values{};
+
+  constexpr Words(const Word (&words)[N]) {
+    std::uint8_t value = 0;
+    for (std::size_t i = 0; i < N; ++i) {
+      if (i > 0 && !words[i].alias) ++value;
+      entries[i] = {words[i].name, words[i].description};
+      values[i] = value;
+    }
+  }
+  constexpr std::string_view name_of(std::size_t value) const {
+    return entries[std::ranges::find(values, value) - values.begin()].value;
+  }
+};
+
+template <std::size_t N>
+constexpr Words<N> enumeration(const Word (&words)[N]) {
+  return Words<N>(words);
+}
+
+// A name, or an object with one member of that name whose value is null; returns the position among `names`.
+std::size_t read_word(json::Reader& in, const json::Token& token, std::span<const EnumValueEntry> names);
+std::optional<std::size_t> find_word(std::span<const EnumValueEntry> names, std::string_view text);
+
+template <class T>
+concept ClosedEnum = std::is_enum_v<T> && requires { describe<T>::words; };
+
+template <ClosedEnum T>
+constexpr std::string_view name_of(T value) {
+  return describe<T>::words.name_of(static_cast<std::size_t>(value));
+}
+
+template <ClosedEnum T>
+std::optional<T> from_name(std::string_view name) {
+  auto found = find_word(describe<T>::words.entries, name);
+  return found ? std::optional(static_cast<T>(describe<T>::words.values[*found])) : std::nullopt;
+}
+
+template <ClosedEnum T>
+struct ValueCodec<T> {
+  static constexpr Schema schema(std::string_view description) {
+    return {StringSchema{.description = description,
+                         .format = std::span<const EnumValueEntry>(describe<T>::words.entries)}};
+  }
+  static void read(json::Reader& in, const json::Token& token, T& value) {
+    value = static_cast<T>(describe<T>::words.values[read_word(in, token, describe<T>::words.entries)]);
+  }
+  static void write(json::Writer& out, const T& value) { out.value(name_of(value)); }
+};
+
+template <std::size_t N>
+struct Literal {
+  char text[N];
+  constexpr Literal(const char (&literal)[N]) { std::ranges::copy(literal, text); }
+  constexpr std::string_view view() const { return {text, N - 1}; }
+};
+
+class InlineText {
+ public:
+  static constexpr std::size_t kCapacity = 31;
+
+  constexpr std::string_view view() const { return {text_, size_}; }
+  constexpr bool empty() const { return size_ == 0; }
+  constexpr void assign(std::string_view text) {  // at most kCapacity bytes
+    std::ranges::copy(text, text_);
+    size_ = static_cast<std::uint8_t>(text.size());
+  }
+
+ private:
+  char text_[kCapacity] = {};
+  std::uint8_t size_ = 0;
+};
+
+template <Literal Name, Literal... Known>
+class OpenEnum : public InlineText {
+ public:
+  static constexpr std::string_view kName = Name.view();
+  static constexpr std::array<EnumValueEntry, sizeof...(Known)> kWords{EnumValueEntry{Known.view(), {}}...};
+
+  struct KnownWord {
+    std::string_view text;
+    consteval KnownWord(const char* word) : text(word) {
+      if (std::ranges::find(kWords, text, &EnumValueEntry::value) == kWords.end()) throw "no word of this enumeration";
+    }
+  };
+
+  constexpr OpenEnum() = default;
+  constexpr OpenEnum(KnownWord word) { assign(word.text); }
+
+  friend constexpr bool operator==(const OpenEnum& a, KnownWord b) { return a.view() == b.text; }
+  friend constexpr bool operator==(const OpenEnum& a, const OpenEnum& b) { return a.view() == b.view(); }
+  friend constexpr auto operator<=>(const OpenEnum& a, const OpenEnum& b) { return a.view() <=> b.view(); }
+};
+
+void read_open_word(json::Reader& in, const json::Token& token, std::string_view enumeration,
+                    std::span<const EnumValueEntry> known, InlineText& value);
+
+template <Literal Name, Literal... Known>
+struct ValueCodec<OpenEnum<Name, Known...>> {
+  using T = OpenEnum<Name, Known...>;
+  static constexpr Schema schema(std::string_view description) {
+    return {StringSchema{
+        .description = description, .format = std::span<const EnumValueEntry>(T::kWords), .skip_format_check = true}};
+  }
+  static void read(json::Reader& in, const json::Token& token, T& value) {
+    read_open_word(in, token, T::kName, T::kWords, value);
+  }
+  static void write(json::Writer& out, const T& value) { out.value(value.view()); }
+};
+
+}  // namespace schema

@@ -1,0 +1,32 @@
+#include "schema/parameter_error.hpp"
+
+#include "text/utf8.hpp"
+
+namespace schema {
+
+void ParameterError::push_error(std::string name, std::string message) {
+  problems_.push_back({std::move(name), std::move(message)});
+}
+
+void ParameterError::add_errors_with_prefix(std::string_view prefix, const Error& error) {
+  if (const auto* nested = dynamic_cast<const ParameterError*>(&error)) {
+    for (const Problem& problem : nested->problems())
+      push_error(fmt::format("{}/{}", prefix, problem.name), problem.message);
+  } else {
+    push_error(std::string(prefix), error.message());
+  }
+}
+
+void ParameterError::throw_if_any() {
+  if (problems_.empty()) return;
+  std::string text = problems_.size() == 1 ? "parameter verification failed - " : "parameter verification failed:\n- ";
+  std::string_view separator;
+  for (const Problem& problem : problems_) {
+    text += fmt::format("{}'{}': {}", separator, problem.name, problem.message);
+    separator = "\n- ";
+  }
+  set_message(std::string(text::trim(text)));
+  throw *this;
+}
+
+}  // namespace schema

@@ -1,0 +1,262 @@
+#include "schema/parse.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "schema/verify.hpp"
+#include "text/number.hpp"
+#include "text/quote.hpp"
+#include "text/utf8.hpp"
+
+namespace schema {
+namespace {
+
+// A scalar read by a schema. The two dialects differ in what they say of a wrong text only.
+json::Token scalar_from_text(const Schema& schema, std::string_view text) {
+  try {
+    if (schema.as<BooleanSchema>()) return json::Token::of(parse_boolean(text));
+  } catch (const Error&) {
+    throw Error("not a boolean: {}", text::quoted(text));
+  }
+  auto check = [](auto verify) {
+    try {
+      verify();
+    } catch (const ParameterError&) {
+      throw;  // the problems of a structured text keep their places
+    } catch (const Error& error) {
+      throw Error("schema validation failed: {}", error.message());
+    }
+  };
+  if (const auto* integer = schema.as<IntegerSchema>()) {
+    auto value = text::to_integer(text);
+    if (!value) throw Error("not an integer: {}", text::quoted(text));
+    check([&] { check_integer_constraints(*integer, *value); });
+    return json::Token::of(*value);
+  }
+  if (const auto* number = schema.as<NumberSchema>()) {
+    auto value = text::to_number(text);
+    if (!value) throw Error("not a valid number: {}", text::quoted(text));
+    check([&] { check_number_constraints(*number, *value); });
+    return json::Token::of(*value);
+  }
+  if (const auto* string = schema.as<StringSchema>()) {
+    check([&] { check_string_constraints(*string, text); });
+    return json::Token::of(text);
+  }
+  throw Error(schema.as<NullSchema>() ? "null" : "unable to parse complex (sub) objects.");
+}
+
+// The problems of one structured text, each under the path of its member.
+class TextVerifier {
+ public:
+  ParameterError errors;
+
+  void verify(const Schema& schema, std::string_view text, const std::string& path) {
+    if (const auto* list = schema.as<ArraySchema>()) {
+      verify_list(*list, text, path);
+    } else if (schema.is_object_like()) {
+      verify_members(schema, text, path);
+    } else if (const auto* string = schema.as<StringSchema>(); string && holds_structure(*string)) {
+      StringSchema length = *string;
+      length.format = {};
+      scalar_from_text(Schema{length}, text);
+      verify(*std::get<PropertyStringFormat>(string->format).schema, text, path);
+    } else {
+      scalar_from_text(schema, text);
+    }
+  }
+
+ private:
+  static bool holds_structure(const StringSchema& schema) {
+    return !schema.skip_format_check && std::holds_alternative<PropertyStringFormat>(schema.format);
+  }
+
+  void record(const std::string& path, const Schema& schema, std::string_view text) {
+    try {
+      verify(schema, text, path);
+    } catch (const Error& error) {
+      errors.push_error(path, error.message());
+    }
+  }
+
+  void verify_members(const Schema& schema, std::string_view text, const std::string& path) {
+    auto below = [&](std::string_view key) {
+      return path.empty() ? std::string(key) : fmt::format("{}/{}", path, key);
+    };
+    std::vector<std::string> seen;
+    for (PropertyEntries entries(schema, text); entries.next();) {
+      std::string place = below(entries.key);
+      if (!entries.property && !additional_properties(schema)) {
+        errors.push_error(place, "schema does not allow additional properties");
+        continue;
+      }
+      if (std::ranges::find(seen, entries.key) != seen.end()) errors.push_error(place, "duplicate key");
+      seen.emplace_back(entries.key);
+      if (entries.property) record(place, *entries.property->schema, entries.value);
+    }
+    std::vector<std::string_view> missing;
+    for (const SchemaPropertyEntry* property : iter_properties(schema))
+      if (!property->optional && std::ranges::find(seen, property->name) == seen.end())
+        missing.push_back(property->name);
+    std::ranges::sort(missing);
+    for (std::string_view name : missing) errors.push_error(below(name), "property is missing and it is not optional");
+  }
+
+  void verify_list(const ArraySchema& schema, std::string_view text, const std::string& path) {
+    std::vector<std::string_view> pieces = split_list(text);
+    std::size_t good = 0;
+    for (std::size_t i = 0; i < pieces.size(); ++i) {
+      if (schema.max_length && i >= *schema.max_length) {
+        errors.push_error(path, "too many elements");
+        continue;
+      }
+      std::size_t before = errors.problems().size();
+      record(path, *schema.items, pieces[i]);
+      if (errors.problems().size() == before) ++good;
+    }
+    if (!text.empty() && schema.min_length && pieces.size() < *schema.min_length)
+      errors.push_error(path, "not enough elements");
+    check_array_length(schema, good);
+  }
+};
+
+}  // namespace
+
+void verify_text_by_schema(const Schema& schema, std::string_view text) {
+  TextVerifier verifier;
+  verifier.verify(schema, text, "");
+  verifier.errors.throw_if_any();
+}
+
+bool parse_boolean(std::string_view text) {
+  for (std::string_view word : {"1", "on", "yes", "true"})
+    if (text::equals_ignoring_case(text, word)) return true;
+  for (std::string_view word : {"0", "off", "no", "false"})
+    if (text::equals_ignoring_case(text, word)) return false;
+  throw Error("Unable to parse boolean option.");
+}
+
+JsonValue parse_simple_value(const Schema& schema, std::string_view text) {
+  if (schema.as<BooleanSchema>()) return parse_boolean(text);
+  if (const auto* integer = schema.as<IntegerSchema>()) {
+    std::int64_t value = text::parse_integer(text);
+    check_integer_constraints(*integer, value);
+    return value < 0 ? JsonValue(value) : JsonValue(static_cast<std::uint64_t>(value));
+  }
+  if (const auto* number = schema.as<NumberSchema>()) {
+    double value = text::parse_number(text);
+    check_number_constraints(*number, value);
+    if (!std::isfinite(value)) throw Error("number must be finite");
+    return value;
+  }
+  if (const auto* string = schema.as<StringSchema>()) {
+    check_string_constraints(*string, text);
+    return text;
+  }
+  throw Error(schema.as<NullSchema>() ? "internal error - found Null schema."
+                                      : "unable to parse complex (sub) objects.");
+}
+
+JsonValue parse_query_parameters(const Schema& schema, const TextPairs& pairs, bool test_required) {
+  JsonValue result = JsonValue::object();
+  ParameterError errors;
+  bool others_allowed = additional_properties(schema);
+  for (const auto& [key, text] : pairs) {
+    const SchemaPropertyEntry* property = lookup_property(schema, key);
+    if (!property && !others_allowed) {
+      errors.push_error(key, "schema does not allow additional properties.");
+      continue;
+    }
+    if (!property) {
+      auto [known, is_new] = result.emplace(key, text);
+      if (is_new) continue;
+      if (!known->is_array()) *known = JsonValue::array({std::move(*known)});
+      known->push_back(text);
+      continue;
+    }
+    try {
+      if (const auto* list = property->schema->as<ArraySchema>()) {
+        JsonValue& elements = result.emplace(key, JsonValue::array()).first.value();
+        elements.push_back(parse_simple_value(*list->items, text));
+      } else if (!result.emplace(key, parse_simple_value(*property->schema, text)).second) {
+        errors.push_error(key, "duplicate parameter.");
+      }
+    } catch (const Error& error) {
+      errors.add_errors_with_prefix(key, error);
+    }
+  }
+  if (test_required && errors.empty())
+    for (const SchemaPropertyEntry* property : iter_properties(schema))
+      if (!property->optional && !result.contains(property->name))
+        errors.push_error(std::string(property->name), "parameter is missing and it is not optional.");
+  errors.throw_if_any();
+  return result;
+}
+
+JsonValue property_string_to_value(const Schema& schema, std::string_view text) {
+  if (const auto* list = schema.as<ArraySchema>()) {
+    JsonValue elements = JsonValue::array();
+    for (std::string_view piece : split_list(text)) {
+      try {
+        elements.push_back(parse_simple_value(*list->items, text::trim(piece)));
+      } catch (const Error& error) {
+        throw Error("unable to parse array element: {}", error.message());
+      }
+    }
+    check_array_length(*list, elements.size());
+    return elements;
+  }
+  if (!schema.as<ObjectSchema>() && !schema.as<AllOfSchema>()) throw Error("Got unexpected schema type.");
+  std::string_view default_name = schema.as<ObjectSchema>() ? default_key(schema) : std::string_view();
+  TextPairs pairs;
+  for (PropertySplitter entries(text); entries.next();) {
+    if (!entries.key && default_name.empty())
+      throw Error("Value '{}' without key, but schema does not define a default key.", entries.value);
+    pairs.emplace_back(entries.key.value_or(default_name), entries.value);
+  }
+  return parse_query_parameters(schema, pairs, true);
+}
+
+json::Token PropertyReader::take() {
+  if (!schema_) return json::Token::of(text_);
+  if (schema_->is_object_like() && !entries_) {
+    entries_.emplace(*schema_, text_);
+    return json::Token::start(json::Token::object);
+  }
+  if (const auto* list = schema_->as<ArraySchema>(); list && !list_) {
+    list_ = list;
+    pieces_ = split_list(text_);
+    next_piece_ = 0;
+    return json::Token::start(json::Token::array);
+  }
+  return scalar_from_text(*schema_, text_);
+}
+
+bool PropertyReader::next_member(std::string_view& name) {
+  if (!entries_->next()) return false;
+  if (!entries_->property && !additional_properties(*entries_->schema()))
+    throw Error("unknown key {}", text::quoted(entries_->key));
+  name = entries_->key;
+  text_ = entries_->value;
+  schema_ = entries_->property ? entries_->property->schema : nullptr;
+  return true;
+}
+
+bool PropertyReader::next_element() {
+  if (next_piece_ == pieces_.size()) {
+    if (list_->min_length && next_piece_ < *list_->min_length && !text_.empty()) throw Error("not enough elements");
+    list_ = nullptr;
+    return false;
+  }
+  if (list_->max_length && next_piece_ == *list_->max_length) throw Error("too many elements");
+  text_ = pieces_[next_piece_++];
+  schema_ = list_->items;
+  return true;
+}
+
+void PropertyReader::leave_array(std::size_t taken) {
+  if (next_element())
+    throw Error("invalid length {}, expected fewer elements in array", taken + pieces_.size() - next_piece_ + 1);
+}
+
+}  // namespace schema

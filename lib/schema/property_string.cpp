@@ -1,0 +1,111 @@
+#include "schema/property_string.hpp"
+
+#include <algorithm>
+
+#include "text/error.hpp"
+#include "text/quote.hpp"
+
+namespace schema {
+
+bool PropertySplitter::next() {
+  if (rest_.empty()) return false;
+  key.reset();
+  std::string_view text = rest_;
+  if (!text.starts_with('"')) {
+    std::size_t end = text.find_first_of("=,");
+    if (end != text.npos && text[end] == '=') {
+      key = text.substr(0, end);
+      text.remove_prefix(end + 1);
+    }
+  }
+  if (text.starts_with('"')) {
+    take_quoted(text.substr(1));
+  } else {
+    std::size_t end = std::min(text.find(','), text.size());
+    value = text.substr(0, end);
+    rest_ = text.substr(std::min(end + 1, text.size()));
+  }
+  return true;
+}
+
+void PropertySplitter::take_quoted(std::string_view text) {
+  std::size_t end = text.find_first_of("\"\\");
+  if (end == text.npos) throw Error("unexpected end of string");
+  if (text[end] == '"') {
+    value = text.substr(0, end);
+  } else {
+    std::string out(text.substr(0, end));
+    for (;; ++end) {
+      if (end >= text.size()) throw Error("unexpected end of string");
+      if (text[end] == '"') break;
+      if (text[end] != '\\') {
+        out += text[end];
+        continue;
+      }
+      if (++end == text.size()) throw Error("unexpected end of string");
+      char escaped = text[end];
+      if (escaped != '"' && escaped != '\\' && escaped != 'n') throw Error("unsupported escape sequence");
+      out += escaped == 'n' ? '\n' : escaped;
+    }
+    unescaped_ = std::move(out);
+    value = unescaped_;
+  }
+  std::string_view after = text.substr(end + 1);
+  if (!after.empty() && after[0] != ',') throw Error("garbage after quoted string");
+  rest_ = after.empty() ? after : after.substr(1);
+}
+
+bool PropertyEntries::next() {
+  if (const KeyAliasInfo* alias = std::exchange(pending_alias_, nullptr)) {
+    key = alias->alias;
+    value = splitter_.value;
+    property = lookup_property(schema_, key);
+    return true;
+  }
+  if (!splitter_.next()) return false;
+  value = splitter_.value;
+  if (splitter_.key) {
+    key = *splitter_.key;
+    const KeyAliasInfo* alias = key_alias_info(schema_);
+    if (alias && std::ranges::binary_search(alias->values, key)) {
+      value = key;
+      key = alias->key_alias;
+      pending_alias_ = alias;
+    }
+  } else {
+    key = default_key(schema_);
+    if (key.empty()) throw Error("value without key, but schema does not define a default key");
+  }
+  property = lookup_property(schema_, key);
+  return true;
+}
+
+std::vector<std::string_view> split_list(std::string_view text) {
+  std::string_view separators =
+      text.find('\0') == text.npos ? std::string_view("\t\n\f\r ,;") : std::string_view("\0", 1);
+  std::vector<std::string_view> pieces;
+  while (true) {
+    text.remove_prefix(std::min(text.find_first_not_of(separators), text.size()));
+    if (text.empty()) return pieces;
+    std::size_t end = std::min(text.find_first_of(separators), text.size());
+    pieces.push_back(text.substr(0, end));
+    text.remove_prefix(end);
+  }
+}
+
+std::string property_text(std::string_view value, bool with_key) {
+  if (value.find_first_of("\n\"\\,") == value.npos && (with_key || value.find('=') == value.npos))
+    return std::string(value);
+  std::string out = "\"";
+  for (char c : value) {
+    if (c == '"' || c == '\\') out += '\\';
+    if (c == '\n') {
+      out += "\\n";
+    } else {
+      out += c;
+    }
+  }
+  return out + '"';
+}
+
+}  // namespace schema

@@ -1,0 +1,152 @@
+#include "schema/record.hpp"
+
+#include <bitset>
+
+#include "schema/family.hpp"
+#include "text/quote.hpp"
+
+namespace schema {
+namespace {
+
+using json::Reader;
+using json::Token;
+
+void read_member(Reader& in, const Record& record, const Field& field, void* object) {
+  in.lenient = field.lenient_member.value_or(record.options.lenient);
+  Token token = in.take();
+  field.codec->read(in, token, field.member(object));
+}
+
+// One element of a numbered family, if the name is one.
+bool read_family_member(Reader& in, const Record& record, std::string_view name, void* object) {
+  auto numbered = split_numbered(name);
+  if (!numbered) return false;
+  for (const Field& field : record.fields) {
+    if (field.role != Role::family || field.name != numbered->prefix || numbered->index >= field.family_size) continue;
+    Token token = in.take();
+    if (token.kind != Token::string) in.refuse_type(token, "a string");
+    auto& elements = *static_cast<IndexedTexts*>(field.member(object));
+    if (!elements.emplace(numbered->index, token.text).second)
+      throw in.error(fmt::format("multiple '{}{}' elements", field.name, numbered->index));
+    return true;
+  }
+  return false;
+}
+
+void read_unknown_member(Reader& in, const Record& record, std::string_view name, void* object) {
+  if (read_family_member(in, record, name, object)) return;
+  for (const Field& field : record.fields)
+    if (field.role == Role::others) {
+      std::string key(name);
+      (*static_cast<OtherMembers*>(field.member(object)))[std::move(key)] = json::read_value(in, in.take());
+      return;
+    }
+  if (record.options.refuse_others) {
+    std::vector<std::string_view> names;
+    for (const Field& field : record.fields) names.push_back(field.name);
+    throw in.error(fmt::format("unknown field `{}`, expected {}", name, text::one_of(names)));
+  }
+  in.skip();
+}
+
+void read_members(Reader& in, const Record& record, void* object) {
+  std::bitset<255> seen;
+  std::string_view name;
+  while (in.next_member(name)) {
+    const Field* field = record.find(name);
+    if (!field) {
+      read_unknown_member(in, record, name, object);
+      continue;
+    }
+    std::size_t position = static_cast<std::size_t>(field - record.fields.data());
+    if (seen[position]) throw in.error(fmt::format("duplicate field `{}`", field->name));
+    seen[position] = true;
+    read_member(in, record, *field, object);
+  }
+  for (std::size_t i = 0; i < record.fields.size(); ++i)
+    if (record.fields[i].presence == Presence::required && !seen[i])
+      throw in.error(fmt::format("missing field `{}`", record.fields[i].name));
+}
+
+void read_positions(Reader& in, const Record& record, void* object) {
+  std::size_t count = record.fields.size();
+  std::size_t taken = 0;
+  while (taken < count && in.next_element()) read_member(in, record, record.fields[taken++], object);
+  if (taken == count) return in.leave_array(taken);
+  for (std::size_t i = taken; i < count; ++i) {
+    Presence presence = record.fields[i].presence;
+    if (presence == Presence::defaulted || (presence == Presence::optional && record.options.lenient)) continue;
+    throw in.error(fmt::format("invalid length {}, expected struct {} with {} element{}", i, record.name, count,
+                               count == 1 ? "" : "s"));
+  }
+}
+
+bool is_written(const Field& field, const void* value) {
+  switch (field.codec->filling(value)) {
+    case Filling::unset:
+      return field.write_unset;
+    case Filling::empty:
+      return !field.skip_empty;
+    case Filling::filled:
+      return true;
+  }
+  return true;
+}
+
+void write_member(json::Writer& out, const Field& field, void* object) {
+  const void* value = field.member(object);
+  if (field.role == Role::member) {
+    if (!is_written(field, value)) return;
+    out.name(field.name);
+    field.codec->write(out, value);
+  } else if (field.role == Role::family) {
+    for (const auto& [index, text] : *static_cast<const IndexedTexts*>(value)) {
+      out.name(fmt::format("{}{}", field.name, index));
+      out.value(std::string_view(text));
+    }
+  } else {
+    for (const auto& [name, member] : *static_cast<const OtherMembers*>(value)) {
+      out.name(name);
+      out.value(member);
+    }
+  }
+}
+
+}  // namespace
+
+const Field* Record::find(std::string_view member) const {
+  std::size_t mask = slots.size() - 1;
+  for (std::size_t slot = hash_name(member) & mask; slots[slot] != kFree; slot = (slot + 1) & mask) {
+    const Field& field = fields[slots[slot]];
+    if (field.name == member || (!field.alias_name.empty() && field.alias_name == member)) return &field;
+  }
+  return nullptr;
+}
+
+void read_record(Reader& in, const Token& token, const Record& record, void* object) {
+  if (token.kind == Token::object) {
+    read_members(in, record, object);
+  } else if (token.kind == Token::array && record.fields.empty()) {
+    in.leave_array(0);
+  } else if (token.kind == Token::array) {
+    read_positions(in, record, object);
+  } else {
+    in.refuse_type(token, fmt::format("struct {}", record.name));
+  }
+}
+
+void write_record(json::Writer& out, const Record& record, const void* object) {
+  void* source = const_cast<void*>(object);  // only read; the accessors serve both directions
+  bool open_ended = std::ranges::any_of(record.fields, [](const Field& f) { return f.role != Role::member; });
+  if (out.order == json::Writer::Order::sorted && open_ended) {
+    json::Writer declared(json::Writer::Order::declared);
+    write_record(declared, record, object);
+    return out.value(json::parse(declared.out));  // numbered and free names find their places in the tree
+  }
+  out.begin_object();
+  for (std::size_t i = 0; i < record.fields.size(); ++i)
+    write_member(out, record.fields[out.order == json::Writer::Order::sorted ? record.by_name[i] : i], source);
+  out.end_object();
+}
+
+}  // namespace schema

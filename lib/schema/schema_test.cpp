@@ -1,0 +1,285 @@
+// The record mechanism over small sample records that cover every kind of member, policy and refusal.
+#include <gmock/gmock.h>
+
+#include "schema/enumeration.hpp"
+#include "schema/record.hpp"
+#include "schema/text_members.hpp"
+#include "schema/verify.hpp"
+
+using testing::ElementsAre;
+
+constinit text::Regex host_name{"^[a-z0-9.]+(:[0-9]+)?$"};
+
+struct NodeUrl {
+  std::string hostname;
+  std::optional<std::string> fingerprint;
+};
+template <>
+struct schema::describe<NodeUrl> {
+  static constexpr Fields fields{
+      field<&NodeUrl::hostname>("hostname", "Host name or address.", StringSchema{.format = &host_name}),
+      field<&NodeUrl::fingerprint>("fingerprint", "Fingerprint of the certificate.")};
+  static constexpr Record record{
+      "NodeUrl", "A node and its certificate information.", fields, {.default_key = "hostname"}};
+};
+
+enum class RemoteType { vxq, dqz };
+template <>
+struct schema::describe<RemoteType> {
+  static constexpr auto words =
+      enumeration({{"vxq", "A hypervisor cluster."}, {"cluster", "", true}, {"dqz", "A backup server."}});
+};
+
+struct Remote {
+  RemoteType type;
+  std::string id;
+  std::vector<schema::PropertyString<NodeUrl>> nodes;
+  std::vector<std::string> tags;
+  std::optional<std::string> note;
+  std::uint16_t port = 8006;
+};
+template <>
+struct schema::describe<Remote> {
+  static constexpr Fields fields{
+      field<&Remote::type>("type", "Kind of remote."),
+      field<&Remote::id>("id", "Name of the remote."),
+      field<&Remote::nodes>("nodes", "Its nodes."),
+      field<&Remote::tags>("tags", "Free words.").defaulted().unless_empty(),
+      field<&Remote::note>("note", "A note.").null_when_unset(),
+      field<&Remote::port>("port", "The port.", IntegerSchema{.minimum = 1, .maximum = 65535}).defaulted()};
+  static constexpr Record record{"Remote", "A remote.", fields, {.refuse_others = true}};
+};
+
+using Status = schema::OpenEnum<"Status", "running", "stopped">;
+
+struct Guest {
+  std::int64_t vmid = 0;
+  std::optional<double> cpu;
+  std::optional<bool> is_template;
+  Status status;
+  schema::IndexedTexts net;
+  schema::OtherMembers others;
+};
+template <>
+struct schema::describe<Guest> {
+  static constexpr Fields fields{field<&Guest::vmid>("vmid", "Number of the guest."),
+                                 field<&Guest::cpu>("cpu", "Load."),
+                                 field<&Guest::is_template>("template", "Whether it is a template."),
+                                 field<&Guest::status>("status", "State."),
+                                 family<&Guest::net>("net", 32, "Network device."),
+                                 others<&Guest::others>()};
+  static constexpr Record record{"Guest", "A guest.", fields, {.lenient = true}};
+};
+
+struct Device {
+  std::string model;
+  std::optional<std::string> macaddr;
+  std::optional<bool> firewall;
+};
+template <>
+struct schema::describe<Device> {
+  static constexpr std::array<std::string_view, 2> models{"e1000", "virtio"};
+  static constexpr KeyAliasInfo alias{"model", models, "macaddr"};
+  static constexpr Fields fields{field<&Device::model>("model", "Card."),
+                                 field<&Device::macaddr>("macaddr", "Address."),
+                                 field<&Device::firewall>("firewall", "Whether it is filtered.")};
+  static constexpr Record record{"Device", "A network device.", fields, {.key_alias_info = &alias}};
+};
+
+struct Ext4 {
+  std::optional<std::int64_t> maxroot;
+};
+struct Zfs {
+  std::string raid;
+  schema::ListText<std::string> disks;
+};
+template <>
+struct schema::describe<Ext4> {
+  static constexpr Fields fields{field<&Ext4::maxroot>("maxroot", "Size of the root volume.")};
+  static constexpr Record record{"Ext4", "", fields, {.additional = true}};
+};
+template <>
+struct schema::describe<Zfs> {
+  static constexpr Fields fields{field<&Zfs::raid>("raid", "Level."),
+                                 field<&Zfs::disks>("disks", "Disks.").defaulted()};
+  static constexpr Record record{"Zfs", "", fields, {.additional = true}};
+};
+using Filesystem = std::variant<Ext4, Zfs>;
+template <>
+struct schema::describe<Filesystem> {
+  static constexpr Union tagged{"Filesystem", "kind",
+                                std::array{EnumValueEntry{"ext4", ""}, EnumValueEntry{"zfs", ""}}};
+};
+
+namespace schema {
+namespace {
+
+std::string outcome(auto f) {
+  try {
+    return f();
+  } catch (const Error& error) {
+    return error.message();
+  }
+}
+
+// Reads from the text and from the parsed value; both must agree but for the position.
+template <class T>
+std::string rewrite(std::string_view text) {
+  std::string direct = outcome([&] { return write_json(read_json<T>(text)); });
+  std::string by_value = outcome([&] { return write_json(from_value<T>(json::parse(text))); });
+  EXPECT_EQ(direct.substr(0, direct.find(" at line ")), by_value) << text;
+  return by_value;
+}
+
+TEST(Records, ReadStrictMembers) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {R"({"id":"a","type":"vxq","nodes":["n1","n2:1,fingerprint=A"]})",
+       R"({"id":"a","nodes":["n1","n2:1,fingerprint=A"],"note":null,"port":8006,"type":"vxq"})"},
+      {R"({"id":"a","type":{"cluster":null},"nodes":[],"tags":["x"],"port":1,"note":"n"})",
+       R"({"id":"a","nodes":[],"note":"n","port":1,"tags":["x"],"type":"vxq"})"},
+      {R"({"nodes":[]})", "missing field `type`"},
+      {R"({"type":"vxq","id":5})", "invalid type: integer `5`, expected a string"},
+      {R"({"id":null})", "invalid type: null, expected a string"},
+      {R"({"port":"1"})", "invalid type: string \"1\", expected u16"},
+      {R"({"port":65536})", "invalid value: integer `65536`, expected u16"},
+      {R"({"port":1.0})", "invalid type: floating point `1.0`, expected u16"},
+      {R"({"type":"x"})", "unknown variant `x`, expected one of `vxq`, `cluster`, `dqz`"},
+      {R"({"nodes":{}})", "invalid type: map, expected a sequence"},
+      {R"({"nodes":["bad host"]})", "schema validation failed: value does not match the regex pattern"},
+      {R"({"nodes":["n,port=1"]})", "unknown key \"port\""},
+      {R"({"nope":1})", "unknown field `nope`, expected one of `type`, `id`, `nodes`, `tags`, `note`, `port`"},
+      {R"("x")", "invalid type: string \"x\", expected struct Remote"},
+      {R"(["dqz","a",[],[],null])", R"({"id":"a","nodes":[],"note":null,"port":8006,"type":"dqz"})"},
+      {R"(["dqz","a",[],[]])", "invalid length 4, expected struct Remote with 6 elements"},
+  };
+  for (auto [text, expected] : cases) EXPECT_EQ(rewrite<Remote>(text), expected) << text;
+  EXPECT_EQ(outcome([] { return write_json(read_json<Remote>("{\"id\":\"a\",\n\"id\":\"b\"}")); }),
+            "duplicate field `id` at line 2 column 5");
+  EXPECT_EQ(outcome([] { return write_json(from_value<Remote>(json::parse(R"(["vxq","a",[],[],null,1,2,3])"))); }),
+            "invalid length 8, expected fewer elements in array");
+}
+
+TEST(Records, ReadLenientMembersFamiliesAndOthers) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {R"({"vmid":"100","cpu":"1.5","template":1,"status":"new-word","net10":"b","net2":"a","net32":"x","net01":5})",
+       R"({"cpu":1.5,"net01":5,"net10":"b","net2":"a","net32":"x","status":"new-word","template":true,"vmid":100})"},
+      {R"({"vmid":"+7","template":"OFF","status":{"running":null}})",
+       R"({"status":"running","template":false,"vmid":7})"},
+      {R"({"vmid":null})", "invalid type: null, expected a i64-ish..."},
+      {R"({"vmid":" 7"})", "invalid value: string \" 7\", expected a i64-ish..."},
+      {R"({"cpu":9007199254740993})", "invalid value: integer `9007199254740993`, expected a f64-ish..."},
+      {R"({"cpu":9007199254740992,"status":"x","vmid":1})", R"({"cpu":9007199254740992.0,"status":"x","vmid":1})"},
+      {R"({"template":"maybe"})", "invalid value: string \"maybe\", expected a boolean-like value"},
+      {R"({"template":1.0})", "invalid type: floating point `1.0`, expected a boolean-ish..."},
+      {R"({"status":"01234567890123456789012345678901"})", "data did not match any variant of untagged enum Status"},
+      {R"({"status":null})", "data did not match any variant of untagged enum Status"},
+      {R"({"net0":null})", "invalid type: null, expected a string"},
+  };
+  for (auto [text, expected] : cases) EXPECT_EQ(rewrite<Guest>(text), expected) << text;
+  EXPECT_THAT(outcome([] { return write_json(read_json<Guest>(R"({"net0":"a","net0":"b"})")); }),
+              testing::StartsWith("multiple 'net0' elements at line 1"));
+  EXPECT_TRUE(read_json<Guest>(R"({"vmid":1,"status":"running"})").status == "running");
+}
+
+TEST(Records, ReadUnionsWhereverTheTagStands) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {R"({"raid":"RAID1","disks":"sda;sdb","kind":"zfs"})", R"({"disks":"sda,sdb","kind":"zfs","raid":"RAID1"})"},
+      {R"(["zfs","RAID0"])", R"({"disks":"","kind":"zfs","raid":"RAID0"})"},
+      {R"({"raid":"RAID1"})", "missing field `kind`"},
+      {R"({"kind":"fat"})", "unknown variant `fat`, expected `ext4` or `zfs`"},
+      {R"(5)", "invalid type: integer `5`, expected internally tagged enum Filesystem"},
+  };
+  for (auto [text, expected] : cases) EXPECT_EQ(rewrite<Filesystem>(text), expected) << text;
+}
+
+std::string read_device(std::string_view text) {
+  return outcome([&] { return write_json(read_json<PropertyString<Device>>(json::quoted(text))); });
+}
+
+TEST(PropertyStrings, ApplyDefaultKeysAndAliases) {
+  EXPECT_EQ(read_device("virtio=AA,firewall=on"), R"("model=virtio,macaddr=AA,firewall=true")");
+  EXPECT_EQ(read_device("model=e1000"), R"("model=e1000")");
+  EXPECT_EQ(read_device("AA"), "value without key, but schema does not define a default key at line 1 column 4");
+  EXPECT_EQ(read_device("model=a,firewall=2"), "not a boolean: \"2\" at line 1 column 20");
+}
+
+TEST(PropertyStrings, KeepEveryText) {
+  for (std::string text : {"a,b=c", "\"", "back\\slash", "two\nlines", "a=b", " blank ", "\u00FC;"}) {
+    PropertyString<Device> device{{.model = text, .macaddr = text, .firewall = {}}};
+    auto back = read_json<PropertyString<Device>>(write_json(device));
+    EXPECT_EQ(back.model, text);
+    EXPECT_EQ(back.macaddr, text);
+  }
+  EXPECT_EQ(write_json(PropertyString<NodeUrl>{{.hostname = "a=b", .fingerprint = {}}}), R"("\"a=b\"")");
+}
+
+TEST(PropertyStrings, SplitAsTheyStand) {
+  auto split = [](std::string_view text) {
+    return outcome([&] {
+      std::string out;
+      for (PropertySplitter entries(text); entries.next();)
+        out += fmt::format("[{}|{}]", entries.key.value_or("-"), entries.value);
+      return out;
+    });
+  };
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {"", ""},
+      {"a=1,", "[a|1]"},
+      {",,", "[-|][-|]"},
+      {"a=1, b=2", "[a|1][ b|2]"},
+      {"key=", "[key|]"},
+      {"=v", "[|v]"},
+      {"a=b=c,d,e=f", "[a|b=c][-|d][e|f]"},
+      {R"("x,y",a="q\"\\\nz",b)", "[-|x,y][a|q\"\\\nz][-|b]"},
+      {R"(a=b"c)", "[a|b\"c]"},
+      {R"(a="x"y)", "garbage after quoted string"},
+      {R"(a="x\ty")", "unsupported escape sequence"},
+      {R"(")", "unexpected end of string"},
+      {R"(a="x\)", "unexpected end of string"},
+  };
+  for (auto [text, expected] : cases) EXPECT_EQ(split(text), expected) << text;
+  EXPECT_THAT(split_list(" a, b;;c "), ElementsAre("a", "b", "c"));
+  EXPECT_THAT(split_list(std::string_view("a,b\0c", 5)), ElementsAre("a,b", "c"));
+}
+
+template <class T>
+std::string verify(std::string_view text) {
+  return outcome([&] {
+    verify_json_value(describe<T>::record.schema, json::parse(text));
+    return "";
+  });
+}
+
+TEST(Verification, CollectsEveryProblemUnderItsPath) {
+  EXPECT_EQ(verify<Remote>(R"({"id":"a","type":"vxq","nodes":["n1"]})"), "");
+  EXPECT_EQ(verify<Remote>(R"({"id":"a","type":"vxq","nodes":[],"port":0})"),
+            "parameter verification failed - 'port': value must have a minimum value of 1 (got 0)");
+  EXPECT_EQ(verify<Remote>(R"({"id":null,"type":"x","nodes":["ok","bad host,x=1,fingerprint=a,fingerprint=b"],"y":1})"),
+            "parameter verification failed:\n"
+            "- 'id': Expected string value.\n"
+            "- 'nodes/[1]': parameter verification failed:\n"
+            "- 'hostname': schema validation failed: value does not match the regex pattern\n"
+            "- 'x': schema does not allow additional properties\n"
+            "- 'fingerprint': duplicate key\n"
+            "- 'type': value 'x' is not defined in the enumeration.\n"
+            "- 'y': schema does not allow additional properties\n"
+            "- 'id': property is missing and it is not optional");
+  EXPECT_EQ(verify<Guest>(R"({"vmid":1,"status":"unheard","net3":"x","free":1})"), "");
+}
+
+TEST(Parameters, BecomeValuesBySchema) {
+  auto parse = [](const TextPairs& pairs) {
+    return outcome([&] { return json::to_text(parse_query_parameters(describe<Remote>::record.schema, pairs, true)); });
+  };
+  EXPECT_EQ(parse({{"id", "a"}, {"type", "dqz"}, {"nodes", "n1"}, {"nodes", "n2"}, {"port", "+007"}}),
+            R"({"id":"a","nodes":["n1","n2"],"port":7,"type":"dqz"})");
+  EXPECT_EQ(parse({{"id", "a"}}),
+            "parameter verification failed:\n- 'nodes': parameter is missing and it is not optional.\n"
+            "- 'type': parameter is missing and it is not optional.");
+  EXPECT_EQ(parse({{"port", "x"}, {"port", "5"}, {"port", "6"}, {"z", "1"}}),
+            "parameter verification failed:\n- 'port': invalid digit found in string\n- 'port': duplicate parameter.\n"
+            "- 'z': schema does not allow additional properties.");
+}
+
+}  // namespace
+}  // namespace schema

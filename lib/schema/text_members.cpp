@@ -1,0 +1,67 @@
+#include "schema/text_members.hpp"
+
+#include "schema/enumeration.hpp"
+#include "text/number.hpp"
+
+namespace schema {
+namespace {
+
+std::string scalar_text(const JsonValue& value, bool with_key) {
+  if (value.is_string()) return property_text(value.get_ref<const std::string&>(), with_key);
+  if (value.is_number_float()) return text::format_number(value.get<double>());
+  if (value.is_array()) return property_text(join_list(value), with_key);
+  return json::to_text(value);
+}
+
+}  // namespace
+
+std::string join_list(const JsonValue& elements) {
+  std::string out;
+  for (const JsonValue& element : elements) {
+    if (!out.empty()) out += ',';
+    out += scalar_text(element, true);
+  }
+  return out;
+}
+
+std::string write_property_string(const Record& record, const void* object) {
+  json::Writer members(json::Writer::Order::declared);
+  write_record(members, record, object);
+  std::string out;
+  json::TextReader in(members.out);
+  in.take();
+  std::string_view name;
+  while (in.next_member(name)) {
+    bool with_key = name != record.options.default_key;
+    if (!out.empty()) out += ',';
+    if (with_key) out.append(name).append("=");
+    out += scalar_text(json::read_value(in, in.take()), with_key);
+  }
+  return out;
+}
+
+std::size_t read_tag(json::Reader& in, const json::Token& token, std::string_view name, std::string_view tag,
+                     std::span<const EnumValueEntry> kinds) {
+  if (token.kind == json::Token::array) {  // the tag comes first, the record's members follow by position
+    if (!in.next_element()) throw in.error(fmt::format("missing field `{}`", tag));
+    return read_word(in, in.take(), kinds);
+  }
+  if (token.kind != json::Token::object) in.refuse_type(token, fmt::format("internally tagged enum {}", name));
+  auto ahead = in.clone();
+  std::optional<std::size_t> found;
+  std::string_view member;
+  while (ahead->next_member(member)) {
+    if (member != tag) {
+      ahead->skip();
+      continue;
+    }
+    if (found) throw ahead->error(fmt::format("duplicate field `{}`", tag));
+    json::Token value = ahead->take();
+    if (value.kind != json::Token::string) ahead->refuse_type(value, "variant identifier");
+    found = read_word(*ahead, value, kinds);
+  }
+  if (!found) throw ahead->error(fmt::format("missing field `{}`", tag));
+  return *found;
+}
+
+}  // namespace schema

@@ -1,0 +1,118 @@
+// Members whose value is a structured text, and unions told apart by one member.
+#pragma once
+#include <variant>
+
+#include "schema/codec.hpp"
+#include "schema/parse.hpp"
+#include "schema/record.hpp"
+
+namespace schema {
+
+// A record written as a property string: "node1,fingerprint=AA:BB". It is used like the record itself.
+template <Described T>
+struct PropertyString : T {};
+
+std::string write_property_string(const Record& record, const void* object);
+
+template <class T>
+struct ValueCodec<PropertyString<T>> {
+  static constexpr Schema schema(std::string_view description) {
+    return {StringSchema{.description = description, .format = PropertyStringFormat{&describe<T>::record.schema}}};
+  }
+  static void read(json::Reader& in, const json::Token& token, PropertyString<T>& value) {
+    if (token.kind != json::Token::string) in.refuse_type(token, "a property string");
+    std::string text(token.text);
+    PropertyReader inner(&describe<T>::record.schema, text);
+    try {
+      ValueCodec<T>::read(inner, inner.take(), value);
+    } catch (const Error& error) {
+      throw in.error(error.message());
+    }
+  }
+  static void write(json::Writer& out, const PropertyString<T>& value) {
+    out.value(std::string_view(write_property_string(describe<T>::record, static_cast<const T*>(&value))));
+  }
+};
+
+// A list given as one text: "images,rootdir".
+template <class T>
+struct ListText : std::vector<T> {
+  using std::vector<T>::vector;
+};
+
+std::string join_list(const JsonValue& elements);
+
+template <class T>
+struct ValueCodec<ListText<T>> {
+  static constexpr Schema kList = ValueCodec<std::vector<T>>::schema("");
+  static constexpr Schema schema(std::string_view description) {
+    return {StringSchema{.description = description, .format = PropertyStringFormat{&kList}}};
+  }
+  static void read(json::Reader& in, const json::Token& token, ListText<T>& list) {
+    if (token.kind != json::Token::string) in.refuse_type(token, "a string");
+    std::string text(token.text);
+    PropertyReader inner(&kList, text);
+    try {
+      ValueCodec<std::vector<T>>::read(inner, inner.take(), list);
+    } catch (const Error& error) {
+      throw in.error(error.message());
+    }
+  }
+  static void write(json::Writer& out, const ListText<T>& list) {
+    out.value(std::string_view(join_list(to_value(static_cast<const std::vector<T>&>(list)))));
+  }
+};
+
+// A record that exists in several kinds, told apart by the text of one member:
+//   using FilesystemOptions = std::variant<LvmOptions, ZfsOptions>;
+//   template <> struct schema::describe<FilesystemOptions> {
+//     static constexpr Union tagged{"FilesystemOptions", "filesystem", std::array{EnumValueEntry{"ext4", "…"}, …}};
+//   };
+template <std::size_t N>
+struct Union {
+  std::string_view name, tag;
+  std::array<EnumValueEntry, N> kinds;
+};
+
+template <class T>
+concept TaggedUnion = requires { describe<T>::tagged.kinds; };
+
+// Finds the tag among the members, wherever it stands; the reader stays in front of them.
+std::size_t read_tag(json::Reader& in, const json::Token& token, std::string_view name, std::string_view tag,
+                     std::span<const EnumValueEntry> kinds);
+
+template <TaggedUnion T>
+struct ValueCodec<T> {
+  static constexpr auto& kUnion = describe<T>::tagged;
+
+  template <std::size_t... I>
+  static constexpr auto variants(std::index_sequence<I...>) {
+    std::array<OneOfVariant, sizeof...(I)> list{
+        OneOfVariant{kUnion.kinds[I].value, schema_of<std::variant_alternative_t<I, T>>()}...};
+    std::ranges::sort(list, {}, &OneOfVariant::name);
+    return list;
+  }
+  static constexpr auto kVariants = variants(std::make_index_sequence<std::variant_size_v<T>>());
+  static constexpr Schema kTag{StringSchema{.format = std::span<const EnumValueEntry>(kUnion.kinds)}};
+
+  static constexpr Schema schema(std::string_view description) {
+    return {OneOfSchema{description, {kUnion.tag, false, &kTag}, kVariants}};
+  }
+  static void read(json::Reader& in, const json::Token& token, T& value) {
+    std::size_t kind = read_tag(in, token, kUnion.name, kUnion.tag, kUnion.kinds);
+    [&]<std::size_t... I>(std::index_sequence<I...>) {
+      auto read_kind = [&]<std::size_t K>() {
+        auto& alternative = value.template emplace<K>();
+        ValueCodec<std::remove_reference_t<decltype(alternative)>>::read(in, token, alternative);
+      };
+      ((I == kind ? read_kind.template operator()<I>() : void()), ...);
+    }(std::make_index_sequence<std::variant_size_v<T>>());
+  }
+  static void write(json::Writer& out, const T& value) {
+    JsonValue tree = std::visit([](const auto& alternative) { return to_value(alternative); }, value);
+    tree[kUnion.tag] = kUnion.kinds[value.index()].value;
+    out.value(tree);
+  }
+};
+
+}  // namespace schema
