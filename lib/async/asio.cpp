@@ -1,0 +1,3 @@
+// Asio itself, compiled once for the whole program.
+#include <boost/asio/impl/src.hpp>
+#include <boost/asio/ssl/impl/src.hpp>

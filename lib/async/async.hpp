@@ -1,0 +1,175 @@
+// Coroutines: how a program runs them, and how they wait, work side by side and leave blocking work to other threads.
+#pragma once
+#include <boost/asio/awaitable.hpp>
+#include <chrono>
+#include <expected>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+#include "text/error.hpp"
+
+template <class T>
+using Async = boost::asio::awaitable<T>;
+
+namespace async {
+
+// One event loop a thread. A coroutine stays on the loop that it was started on, and so do those that it starts there:
+// what only they use needs no lock.
+using Loop = boost::asio::any_io_executor;
+
+struct TimedOut : Error {
+  using Error::Error;
+};
+
+namespace detail {
+
+template <class T>
+using Value = std::conditional_t<std::is_void_v<T>, std::monostate, T>;
+
+template <class T>
+Async<void> keep(Async<T> work, std::optional<Value<T>>& value) {
+  if constexpr (std::is_void_v<T>) {
+    co_await std::move(work);
+    value.emplace();
+  } else {
+    value.emplace(co_await std::move(work));
+  }
+}
+
+struct Ended {
+  std::vector<std::exception_ptr> errors;
+  std::size_t first = 0;
+};
+enum class Until { kAllEnded, kOneEnded };
+Async<Ended> side_by_side(std::vector<Async<void>> members, Until until);
+
+enum class Pool { kBlocking, kComputing };
+Async<void> run_on(Pool pool, std::move_only_function<void()> job);
+
+void run(Async<void> main);
+
+template <class F>
+Async<std::invoke_result_t<F>> on_pool(Pool pool, F f) {
+  using T = std::invoke_result_t<F>;
+  if constexpr (std::is_void_v<T>) {
+    co_await run_on(pool, std::move(f));
+  } else {
+    auto value = std::make_shared<std::optional<T>>();
+    co_await run_on(pool, [value, f = std::move(f)]() mutable { value->emplace(f()); });
+    co_return std::move(**value);
+  }
+}
+
+}  // namespace detail
+
+// Runs a program: starts the loops, waits on this thread until `main` has ended, drops all coroutines that are left and
+// returns what `main` returned or throws what it threw. Work already given to blocking() runs to its end first.
+template <class T>
+T run(Async<T> main) {
+  std::optional<detail::Value<T>> value;
+  detail::run(detail::keep(std::move(main), value));
+  if constexpr (!std::is_void_v<T>) return std::move(*value);
+}
+
+// All loops of the running program, for servers that spread their connections; and the next one in turn.
+std::vector<Loop> loops();
+Loop next_loop();
+
+// Starts a coroutine that nobody waits for, from any thread. It belongs to no worker task; an error that it ends with
+// is logged. On `co_await boost::asio::this_coro::executor` it shares the loop and the worker task of its caller.
+void spawn(Async<void> work);
+void spawn(Loop loop, Async<void> work);
+
+// The same loop, for coroutines that belong to `context` (see context.hpp).
+Loop with_context(Loop loop, std::shared_ptr<void> context);
+
+// Runs a function that blocks (locks, disks, programs, name look-ups) on another thread. Given up by its caller, it
+// still runs to its end.
+template <class F>
+Async<std::invoke_result_t<F>> blocking(F f) {
+  return detail::on_pool(detail::Pool::kBlocking, std::move(f));
+}
+
+// The same for long computations, of which only as many run at once as there are processors.
+template <class F>
+Async<std::invoke_result_t<F>> computing(F f) {
+  return detail::on_pool(detail::Pool::kComputing, std::move(f));
+}
+
+// Runs the members side by side on the caller's loop: a value or an error for each. None outlives the call; they are
+// cancelled when it is.
+template <class T>
+Async<std::vector<std::expected<T, std::exception_ptr>>> all(std::vector<Async<T>> members) {
+  std::vector<std::optional<detail::Value<T>>> values(members.size());
+  std::vector<Async<void>> keepers;
+  keepers.reserve(members.size());
+  for (std::size_t i = 0; i < members.size(); ++i) keepers.push_back(detail::keep(std::move(members[i]), values[i]));
+  auto ended = co_await detail::side_by_side(std::move(keepers), detail::Until::kAllEnded);
+
+  std::vector<std::expected<T, std::exception_ptr>> results;
+  results.reserve(values.size());
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (ended.errors[i]) {
+      results.emplace_back(std::unexpect, ended.errors[i]);
+    } else if constexpr (std::is_void_v<T>) {
+      results.emplace_back();
+    } else {
+      results.emplace_back(std::move(*values[i]));
+    }
+  }
+  co_return results;
+}
+
+// Runs both until one has ended and cancels the other: the value (std::monostate for void) or the error of the one that
+// ended first. A value that `a` still delivers is never lost: it wins even when `b` was first.
+template <class A, class B>
+Async<std::variant<detail::Value<A>, detail::Value<B>>> race(Async<A> a, Async<B> b) {
+  using Result = std::variant<detail::Value<A>, detail::Value<B>>;
+  std::optional<detail::Value<A>> of_a;
+  std::optional<detail::Value<B>> of_b;
+  std::vector<Async<void>> members;
+  members.push_back(detail::keep(std::move(a), of_a));
+  members.push_back(detail::keep(std::move(b), of_b));
+  auto ended = co_await detail::side_by_side(std::move(members), detail::Until::kOneEnded);
+  if (of_a) co_return Result(std::in_place_index<0>, std::move(*of_a));
+  if (ended.errors[ended.first]) std::rethrow_exception(ended.errors[ended.first]);
+  co_return Result(std::in_place_index<1>, std::move(*of_b));
+}
+
+Async<void> sleep(std::chrono::steady_clock::duration time);
+
+// Throws TimedOut when the work takes longer.
+template <class T>
+Async<T> with_time_limit(std::chrono::steady_clock::duration limit, Async<T> work) {
+  auto outcome = co_await race(std::move(work), sleep(limit));
+  if (outcome.index() == 1) throw TimedOut("timed out after {} s", std::chrono::duration<double>(limit).count());
+  if constexpr (!std::is_void_v<T>) co_return std::get<0>(std::move(outcome));
+}
+
+// Goes from false to true once and wakes everybody who waits for it, now or later, on any loop. Copies are the same
+// latch.
+class Latch {
+ public:
+  Latch();
+  void set() const;
+  bool is_set() const;
+  Async<void> wait() const;
+
+ private:
+  struct State;
+  static Async<void> wait_for(std::shared_ptr<State> state);
+
+  std::shared_ptr<State> state_;
+};
+
+// Calls `pass` at every whole multiple of the period on the clock, never early, until it is cancelled. A failed pass is
+// given to `failed` and the next one follows at its time.
+enum class First { kAtOnce, kAligned };
+Async<void> every(std::chrono::seconds period, First first, std::function<Async<void>()> pass,
+                  std::function<void(std::exception_ptr)> failed);
+
+}  // namespace async

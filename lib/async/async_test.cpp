@@ -1,0 +1,182 @@
+#include "async/async.hpp"
+
+#include <atomic>
+#include <gtest/gtest.h>
+#include <thread>
+
+#include "async/context.hpp"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+Async<int> member(int i) {
+  co_await async::sleep(std::chrono::milliseconds(i % 7));
+  if (i % 10 == 3) throw Error("dead");
+  if (i % 50 == 49) co_await async::sleep(1h);
+  co_return i;
+}
+
+std::vector<Async<int>> members(int count) {
+  std::vector<Async<int>> all;
+  for (int i = 0; i < count; ++i) all.push_back(member(i));
+  return all;
+}
+
+std::string run_and_catch(Async<void> work) {
+  try {
+    async::run(std::move(work));
+  } catch (...) {
+    return chain(std::current_exception());
+  }
+  return "no error";
+}
+
+Async<void> fail_late() {
+  co_await async::sleep(1ms);
+  throw Error("late");
+}
+
+TEST(Async, RunReturnsTheResultAndTheError) {
+  EXPECT_EQ(async::run(member(5)), 5);
+  EXPECT_EQ(run_and_catch(fail_late()), "late");
+}
+
+TEST(Async, AllGivesAValueOrAnErrorForEachMember) {
+  auto results = async::run(async::all(members(49)));
+  ASSERT_EQ(results.size(), 49u);
+  for (int i = 0; i < 49; ++i) {
+    if (i % 10 == 3) {
+      EXPECT_EQ(message_of(results[i].error()), "dead");
+    } else {
+      EXPECT_EQ(results[i].value(), i);
+    }
+  }
+  EXPECT_TRUE(async::run(async::all(std::vector<Async<int>>())).empty());
+}
+
+// Cancels its member and waits for it before it goes on.
+struct Flag {
+  bool& ended;
+  ~Flag() { ended = true; }
+};
+Async<void> hang(bool& ended) {
+  Flag flag{ended};
+  co_await async::all(members(50));
+}
+Async<void> limited() {
+  bool ended = false;
+  try {
+    co_await async::with_time_limit(20ms, hang(ended));
+    ADD_FAILURE() << "no time limit";
+  } catch (const async::TimedOut& error) {
+    EXPECT_EQ(error.message(), "timed out after 0.02 s");
+  }
+  EXPECT_TRUE(ended);
+  EXPECT_EQ(co_await async::with_time_limit(1h, member(4)), 4);  // the caller itself was not cancelled
+}
+TEST(Async, TimeLimitEndsTheWork) { async::run(limited()); }
+
+Async<void> fan_out(int id, std::atomic<int>& wrong) {
+  auto check = [&wrong, id] {
+    if (!async::current_context || *std::static_pointer_cast<int>(async::current_context) != id) ++wrong;
+  };
+  for (int round = 0; round < 20; ++round) {
+    co_await async::race(async::all(members(100)), async::sleep(5ms));
+    check();
+    co_await async::race(async::blocking([check] {
+                           check();
+                           std::this_thread::sleep_for(2ms);
+                           return 1;
+                         }),
+                         async::sleep(1ms));
+    check();
+    EXPECT_EQ(co_await async::computing([check, round] { return check(), round; }), round);
+    check();
+  }
+}
+Async<void> many(std::atomic<int>& wrong) {
+  async::Latch done;
+  std::atomic<int> left = 32;
+  auto one = [](int id, std::atomic<int>& lost, std::atomic<int>& count, async::Latch all_done) -> Async<void> {
+    co_await fan_out(id, lost);
+    if (--count == 0) all_done.set();
+  };
+  for (int i = 0; i < 32; ++i)
+    async::spawn(async::with_context(async::next_loop(), std::make_shared<int>(i)), one(i, wrong, left, done));
+  co_await done.wait();
+  EXPECT_EQ(async::current_context, nullptr);
+}
+TEST(Async, ContextFollowsCoroutinesThroughRacesAndPools) {
+  std::atomic<int> wrong = 0;
+  async::run(many(wrong));
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST(Async, GivenUpBlockingWorkRunsToItsEnd) {
+  std::atomic<bool> ended = false;
+  auto work = [](std::atomic<bool>& end) -> Async<void> {
+    co_await async::with_time_limit(1ms, async::blocking([&end] {
+                                      std::this_thread::sleep_for(30ms);
+                                      end = true;
+                                    }));
+  };
+  EXPECT_EQ(run_and_catch(work(ended)), "timed out after 0.001 s");
+  EXPECT_TRUE(ended);
+}
+
+Async<void> wait_and_count(async::Latch latch, std::atomic<int>& count) {
+  co_await latch.wait();
+  ++count;
+}
+TEST(Async, LatchWakesEveryWaiterOnEveryLoop) {
+  std::atomic<int> count = 0;
+  auto work = [](std::atomic<int>& woken) -> Async<void> {
+    async::Latch latch;
+    for (int i = 0; i < 200; ++i) async::spawn(wait_and_count(latch, woken));
+    EXPECT_FALSE(latch.is_set());
+    std::thread([latch] { latch.set(); }).join();
+    latch.set();
+    co_await latch.wait();
+    while (woken < 200) co_await async::sleep(1ms);
+  };
+  async::run(work(count));
+}
+
+Async<void> run_jobs(int& passes, std::vector<std::string>& failures) {
+  auto pass = [&passes]() -> Async<void> {
+    co_await async::sleep(1ms);
+    if (++passes == 1) throw Error("first pass");
+    co_await async::sleep(1h);
+  };
+  auto failed = [&failures](std::exception_ptr error) { failures.push_back(message_of(error)); };
+  co_await async::race(async::every(1s, async::First::kAtOnce, pass, failed), async::sleep(1100ms));
+}
+TEST(Async, PeriodicJobSurvivesAFailureAndEndsWhenCancelled) {
+  int passes = 0;
+  std::vector<std::string> failures;
+  async::run(run_jobs(passes, failures));
+  EXPECT_EQ(passes, 2);
+  EXPECT_EQ(failures, std::vector<std::string>{"first pass"});
+}
+
+// A program that ends drops what still waits, wherever it waits.
+Async<void> leave_behind(std::atomic<int>& alive) {
+  auto wait = [](std::atomic<int>& count) -> Async<void> {
+    struct Alive {
+      std::atomic<int>& count;
+      explicit Alive(std::atomic<int>& all) : count(all) { ++count; }
+      ~Alive() { --count; }
+    } one(count);
+    co_await async::race(async::all(members(50)), async::Latch().wait());
+  };
+  for (int i = 0; i < 20; ++i) async::spawn(wait(alive));
+  while (alive < 20) co_await async::sleep(1ms);
+}
+TEST(Async, EndOfTheProgramDropsWaitingCoroutines) {
+  std::atomic<int> alive = 0;
+  async::run(leave_behind(alive));
+  EXPECT_EQ(alive, 0);
+}
+
+}  // namespace

@@ -1,0 +1,124 @@
+#include "async/loops.hpp"
+
+#include <algorithm>
+#include <atomic>
+#include <boost/asio/any_io_executor.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
+#include <cstdio>
+
+#include "async/async.hpp"
+#include "async/context.hpp"
+
+namespace asio = boost::asio;
+
+namespace async {
+namespace {
+
+struct EventLoop : asio::io_context {
+  EventLoop() : asio::io_context(1) {}
+  using asio::io_context::shutdown;
+
+  asio::executor_work_guard<executor_type> work{get_executor()};
+};
+
+struct Program {
+  std::vector<std::unique_ptr<EventLoop>> loops;
+  std::atomic<std::size_t> next = 0;
+};
+std::atomic<Program*> running = nullptr;
+
+Program& program() {
+  Program* current = running;
+  if (!current) throw Error("no event loop is running");
+  return *current;
+}
+
+// Sets the context around every step of the coroutines that run on it.
+struct ContextExecutor {
+  Loop inner;
+  std::shared_ptr<void> context;
+
+  template <class Property>
+    requires asio::can_query_v<const Loop&, Property>
+  decltype(auto) query(const Property& property) const {
+    return asio::query(inner, property);
+  }
+  template <class Property>
+    requires asio::can_require_v<const Loop&, Property>
+  ContextExecutor require(const Property& property) const {
+    return {asio::require(inner, property), context};
+  }
+  template <class Property>
+    requires asio::can_prefer_v<const Loop&, Property>
+  ContextExecutor prefer(const Property& property) const {
+    return {asio::prefer(inner, property), context};
+  }
+  template <class F>
+  void execute(F&& step) const {
+    inner.execute([own = context, step = std::forward<F>(step)]() mutable {
+      struct Restore {
+        std::shared_ptr<void> outer;
+        ~Restore() { async::current_context = std::move(outer); }
+      } restore{std::exchange(async::current_context, std::move(own))};
+      std::move(step)();
+    });
+  }
+  friend bool operator==(const ContextExecutor&, const ContextExecutor&) noexcept = default;
+};
+
+void log_failure(const std::exception_ptr& error) {
+  if (error) fmt::print(stderr, "background work failed: {}\n", chain(error));
+}
+
+}  // namespace
+
+std::vector<Loop> loops() {
+  std::vector<Loop> all;
+  for (auto& loop : program().loops) all.push_back(loop->get_executor());
+  return all;
+}
+
+Loop next_loop() {
+  auto& current = program();
+  return current.loops[current.next++ % current.loops.size()]->get_executor();
+}
+
+void spawn(Async<void> work) { spawn(next_loop(), std::move(work)); }
+void spawn(Loop loop, Async<void> work) { asio::co_spawn(loop, std::move(work), log_failure); }
+
+Loop with_context(Loop loop, std::shared_ptr<void> context) {
+  if (auto* outer = loop.target<ContextExecutor>()) loop = Loop(outer->inner);
+  return ContextExecutor{std::move(loop), std::move(context)};
+}
+
+void detail::run(Async<void> main) {
+  Program own;
+  for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
+    own.loops.push_back(std::make_unique<EventLoop>());
+  Program* none = nullptr;
+  if (!running.compare_exchange_strong(none, &own)) throw Error("the event loops are running already");
+
+  std::exception_ptr error;
+  asio::co_spawn(*own.loops[0], std::move(main), [&](std::exception_ptr ended) {
+    error = ended;
+    for (auto& loop : own.loops) loop->stop();
+  });
+  std::vector<std::thread> threads;
+  for (std::size_t i = 1; i < own.loops.size(); ++i) threads.emplace_back([&own, i] { own.loops[i]->run(); });
+  own.loops[0]->run();
+  for (auto& thread : threads) thread.join();
+  blocking_pool().finish();
+  computing_pool().finish();
+
+  // Dropping a coroutine may hand the rest of it to another loop, so all must still be there in the second round.
+  for (int round = 0; round < 2; ++round)
+    for (auto& loop : own.loops) loop->shutdown();
+  own.loops.clear();
+  running = nullptr;
+  if (error) std::rethrow_exception(error);
+}
+
+}  // namespace async

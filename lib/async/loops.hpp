@@ -1,0 +1,35 @@
+// The threads behind the coroutines; only for the sources of this folder.
+#pragma once
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace async {
+
+// Threads that run jobs, started as they are needed up to a limit.
+class ThreadPool {
+ public:
+  explicit ThreadPool(std::size_t most_threads) : most_threads_(most_threads) {}
+
+  void post(std::move_only_function<void()> job);
+  void finish();  // runs what was posted, then ends the threads
+
+ private:
+  void work();
+
+  const std::size_t most_threads_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::deque<std::move_only_function<void()>> jobs_;
+  std::vector<std::thread> threads_;
+  std::size_t idle_ = 0;
+  bool finishing_ = false;
+};
+
+ThreadPool& blocking_pool();
+ThreadPool& computing_pool();
+
+}  // namespace async

@@ -1,0 +1,56 @@
+#include <algorithm>
+#include <utility>
+
+#include "async/loops.hpp"
+
+namespace async {
+
+void ThreadPool::post(std::move_only_function<void()> job) {
+  std::lock_guard lock(mutex_);
+  jobs_.push_back(std::move(job));
+  if (jobs_.size() > idle_ && threads_.size() < most_threads_) threads_.emplace_back([this] { work(); });
+  changed_.notify_one();
+}
+
+void ThreadPool::work() {
+  std::unique_lock lock(mutex_);
+  while (true) {
+    ++idle_;
+    changed_.wait(lock, [this] { return !jobs_.empty() || finishing_; });
+    --idle_;
+    if (jobs_.empty()) return;
+    {
+      auto job = std::move(jobs_.front());
+      jobs_.pop_front();
+      lock.unlock();
+      job();
+    }
+    lock.lock();
+  }
+}
+
+void ThreadPool::finish() {
+  std::unique_lock lock(mutex_);
+  finishing_ = true;
+  changed_.notify_all();
+  while (!threads_.empty()) {
+    auto threads = std::exchange(threads_, {});
+    lock.unlock();
+    for (auto& thread : threads) thread.join();
+    lock.lock();
+  }
+  finishing_ = false;
+}
+
+// Never destroyed: a thread of the program may still post while it exits.
+ThreadPool& blocking_pool() {
+  static auto& pool = *new ThreadPool(256);
+  return pool;
+}
+
+ThreadPool& computing_pool() {
+  static auto& pool = *new ThreadPool(std::max(1u, std::thread::hardware_concurrency()));
+  return pool;
+}
+
+}  // namespace async

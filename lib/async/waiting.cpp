@@ -1,0 +1,174 @@
+#include <atomic>
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/error.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <unordered_set>
+
+#include "async/async.hpp"
+#include "async/context.hpp"
+#include "async/loops.hpp"
+
+namespace asio = boost::asio;
+
+namespace async {
+namespace {
+
+constexpr auto kNever = asio::steady_timer::time_point::max();
+constexpr auto kOutcome = asio::as_tuple(asio::use_awaitable);
+
+[[noreturn]] void throw_cancelled() { throw boost::system::system_error(asio::error::operation_aborted); }
+
+// One coroutine waits, any thread wakes it.
+class Wakeup {
+ public:
+  explicit Wakeup(const Loop& loop) : timer_(loop, kNever) {}
+
+  static void wake(std::shared_ptr<Wakeup> self) {
+    Loop loop = self->timer_.get_executor();
+    asio::post(loop, [self = std::move(self)] {
+      self->woken_ = true;
+      self->timer_.cancel();
+    });
+  }
+
+  static Async<void> wait(std::shared_ptr<Wakeup> self) {
+    while (!self->woken_) {
+      co_await self->timer_.async_wait(kOutcome);
+      if (!self->woken_) throw_cancelled();
+    }
+  }
+
+ private:
+  asio::steady_timer timer_;
+  bool woken_ = false;
+};
+
+}  // namespace
+
+Async<void> sleep(std::chrono::steady_clock::duration time) {
+  asio::steady_timer timer(co_await asio::this_coro::executor, time);
+  co_await timer.async_wait(asio::use_awaitable);
+}
+
+// co_spawn onto a pool would be shorter, but ends the process when a time limit fires.
+Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
+  struct Job {
+    std::move_only_function<void()> run;
+    std::exception_ptr error;
+  };
+  auto shared = std::make_shared<Job>(std::move(job));
+  auto done = std::make_shared<Wakeup>(co_await asio::this_coro::executor);
+  auto& threads = pool == Pool::kBlocking ? blocking_pool() : computing_pool();
+  threads.post([shared, done, own = current_context]() mutable {
+    current_context = std::move(own);
+    try {
+      shared->run();
+    } catch (...) {
+      shared->error = std::current_exception();
+    }
+    shared->run = nullptr;
+    current_context.reset();
+    shared.reset();
+    Wakeup::wake(std::move(done));
+  });
+  co_await Wakeup::wait(done);
+  if (shared->error) std::rethrow_exception(shared->error);
+}
+
+Async<detail::Ended> detail::side_by_side(std::vector<Async<void>> members, Until until) {
+  Loop loop = co_await asio::this_coro::executor;
+  Ended ended{.errors = std::vector<std::exception_ptr>(members.size())};
+  std::vector<asio::cancellation_signal> stop(members.size());
+  std::size_t running = members.size();
+  asio::steady_timer changed(loop, kNever);
+  for (std::size_t i = 0; i < members.size(); ++i) {
+    auto on_end = [&, i](std::exception_ptr error) {
+      if (running-- == members.size()) ended.first = i;
+      ended.errors[i] = std::move(error);
+      changed.cancel();
+    };
+    asio::co_spawn(loop, std::move(members[i]), asio::bind_cancellation_slot(stop[i].slot(), on_end));
+  }
+
+  // Whoever is cancelled still waits for its members, which a cancelled coroutine may only do without the usual throw.
+  co_await asio::this_coro::throw_if_cancelled(false);
+  bool cancelled = false;
+  bool stopping = false;
+  while (running > 0) {
+    if (!stopping && (cancelled || (until == Until::kOneEnded && running < members.size()))) {
+      stopping = true;
+      for (auto& signal : stop) signal.emit(asio::cancellation_type::terminal);
+      continue;
+    }
+    co_await changed.async_wait(kOutcome);
+    cancelled = (co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none;
+  }
+  co_await asio::this_coro::throw_if_cancelled(true);
+  if (cancelled) throw_cancelled();
+  co_return ended;
+}
+
+struct Latch::State {
+  std::atomic<bool> set = false;
+  std::mutex mutex;
+  std::unordered_set<std::shared_ptr<Wakeup>> waiting;
+};
+
+Latch::Latch() : state_(std::make_shared<State>()) {}
+
+bool Latch::is_set() const { return state_->set; }
+
+void Latch::set() const {
+  std::lock_guard lock(state_->mutex);
+  if (state_->set.exchange(true)) return;
+  for (auto& waiter : state_->waiting) Wakeup::wake(waiter);
+}
+
+Async<void> Latch::wait() const { return wait_for(state_); }
+
+Async<void> Latch::wait_for(std::shared_ptr<State> state) {
+  auto wakeup = std::make_shared<Wakeup>(co_await asio::this_coro::executor);
+  struct Entry {
+    State& state;
+    const std::shared_ptr<Wakeup>& wakeup;
+    ~Entry() {
+      std::lock_guard lock(state.mutex);
+      state.waiting.erase(wakeup);
+    }
+  } entry{*state, wakeup};
+  {
+    std::lock_guard lock(state->mutex);
+    if (state->set) co_return;
+    state->waiting.insert(wakeup);
+  }
+  co_await Wakeup::wait(wakeup);
+}
+
+Async<void> every(std::chrono::seconds period, First first, std::function<Async<void>()> pass,
+                  std::function<void(std::exception_ptr)> failed) {
+  using Clock = std::chrono::system_clock;
+  for (bool wait = first == First::kAligned;; wait = true) {
+    if (wait) {
+      auto now = std::chrono::floor<std::chrono::seconds>(Clock::now());
+      auto next = now - now.time_since_epoch() % period + period;
+      for (auto left = next - Clock::now(); left > left.zero(); left = next - Clock::now()) {
+        if (left > period) break;  // the clock was set back
+        co_await sleep(left);
+      }
+    }
+    std::exception_ptr error;
+    try {
+      co_await pass();
+    } catch (...) {
+      error = std::current_exception();
+    }
+    if ((co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none) throw_cancelled();
+    if (error) failed(error);
+  }
+}
+
+}  // namespace async
