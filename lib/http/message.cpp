@@ -1,0 +1,86 @@
+#include "http/message.hpp"
+
+#include <algorithm>
+#include <boost/beast/http/status.hpp>
+
+#include "text/error.hpp"
+#include "text/quote.hpp"
+#include "text/utf8.hpp"
+
+namespace http {
+
+static bool is_token(std::string_view name) {
+  constexpr std::string_view kSeparators = "\"(),/:;<=>?@[\\]{}";
+  return !name.empty() && std::ranges::all_of(name, [&](char c) {
+    return c > 0x20 && c < 0x7f && kSeparators.find(c) == std::string_view::npos;
+  });
+}
+
+// Bytes above 0x7E may stand in a value, but no control character that could end the line.
+static bool is_header_value(std::string_view value) {
+  return std::ranges::all_of(value, [](unsigned char c) { return c == '\t' || (c >= 0x20 && c != 0x7f); });
+}
+
+static bool is_readable(std::string_view value) {
+  return std::ranges::all_of(value, [](char c) { return c == '\t' || (c >= 0x20 && c < 0x7f); });
+}
+
+Headers::Headers(std::initializer_list<Header> headers) {
+  headers_.reserve(headers.size());
+  for (const Header& header : headers) add(header.name, header.value);
+}
+
+const std::string* Headers::find(std::string_view name) const {
+  const auto found = std::ranges::find_if(
+      headers_, [&](const Header& header) { return text::equals_ignoring_case(header.name, name); });
+  return found == headers_.end() ? nullptr : &found->value;
+}
+
+const std::string* Headers::text(std::string_view name) const {
+  const std::string* value = find(name);
+  return value && is_readable(*value) ? value : nullptr;
+}
+
+void Headers::add(std::string name, std::string value) {
+  if (!is_token(name)) throw Error("invalid header name {}", text::quoted(name));
+  if (!is_header_value(value)) throw Error("invalid value of header {}", name);
+  headers_.push_back({std::move(name), std::move(value)});
+}
+
+void Headers::set(std::string_view name, std::string value) {
+  std::string own_name(name);
+  remove(name);
+  add(std::move(own_name), std::move(value));
+}
+
+void Headers::remove(std::string_view name) {
+  std::erase_if(headers_, [&](const Header& header) { return text::equals_ignoring_case(header.name, name); });
+}
+
+Async<std::string> Body::next() {
+  if (source_) co_return co_await source_->next();
+  co_return std::exchange(bytes_, {});
+}
+
+Async<std::optional<std::string>> Body::read_all(std::size_t most) {
+  std::string all;
+  for (;;) {
+    std::string piece = co_await next();
+    if (piece.empty()) co_return all;
+    if (piece.size() > most - all.size()) co_return std::nullopt;
+    all = all.empty() ? std::move(piece) : std::move(all) + piece;
+  }
+}
+
+std::string_view Request::query() const {
+  const auto mark = target.find('?');
+  return mark == std::string::npos ? std::string_view() : std::string_view(target).substr(mark + 1);
+}
+
+std::string_view reason_phrase(int status) {
+  const auto known = boost::beast::http::int_to_status(static_cast<unsigned>(status));
+  if (known == boost::beast::http::status::unknown) return {};
+  return obsolete_reason(known);
+}
+
+}  // namespace http
