@@ -1,12 +1,15 @@
+import tempfile
+
 import pytest
 
-from tests.console import Console, enter_private_system
+from tests.console import Console, clear, enter_private_files, enter_private_network
 from tests.simulated import Simulation
 
 
 @pytest.fixture(scope="session", autouse=True)
 def private_system():
-    enter_private_system()
+    enter_private_network()
+    enter_private_files()
 
 
 @pytest.fixture(scope="module")
@@ -19,7 +22,8 @@ def simulation():
 @pytest.fixture(scope="module")
 def console():
     """Both daemons, running, with an empty configuration at the start of each module."""
-    console = Console()
+    clear()
+    console = Console(tempfile.TemporaryFile("w+"))
     console.start()
     yield console
     console.stop()

@@ -34,16 +34,24 @@ def wait_for(condition, seconds: float = 10):
     return result
 
 
-def enter_private_system() -> None:
-    """Gives this thread, and all it starts from now on, a network, host name and file system of its own.
+def unshare(namespaces: int) -> None:
+    if ctypes.CDLL(None, use_errno=True).unshare(namespaces) != 0:
+        raise OSError(ctypes.get_errno(), "cannot create namespaces; this needs root")
 
-    The network is an empty loopback. Whatever is written below /etc, /run, /usr and /var is gone at the end.
-    """
-    new_namespaces = 0x00020000 | 0x04000000 | 0x40000000  # mounts, host name, network
-    if ctypes.CDLL(None, use_errno=True).unshare(new_namespaces) != 0:
-        raise OSError(ctypes.get_errno(), "cannot create namespaces; the functional tests run as root")
+
+def enter_private_network() -> None:
+    """Gives this thread, and all it starts from now on, a host name and an empty loopback of its own."""
+    unshare(0x04000000 | 0x40000000)  # CLONE_NEWUTS, CLONE_NEWNET
     socket.sethostname("console")
     run("ip", "link", "set", "lo", "up")
+
+
+def enter_private_files() -> None:
+    """Whatever this thread, and all it starts, writes below /etc, /run, /usr and /var is seen by them only.
+
+    It is gone when they have ended.
+    """
+    unshare(0x00020000)  # CLONE_NEWNS
     run("mount", "--make-rprivate", "/")
     run("mount", "-t", "tmpfs", "layers", "/mnt")
     run("mount", "-t", "tmpfs", "-o", "mode=755", "run", "/run")
@@ -56,16 +64,20 @@ def enter_private_system() -> None:
         run("mount", "--bind", BUILD / "bin", PROGRAMS)
 
 
-class Console:
-    """The two daemons, on an empty configuration."""
+def clear() -> None:
+    """Removes all that the system ever wrote."""
+    for directory in (CONFIG, RUN, STATE, CACHE, LOGS):
+        shutil.rmtree(directory, ignore_errors=True)
 
-    def __init__(self):
-        for directory in (CONFIG, RUN, STATE, CACHE, LOGS):
-            shutil.rmtree(directory, ignore_errors=True)
+
+class Console:
+    """The two daemons. Their output goes to a file, or to where this process writes its own."""
+
+    def __init__(self, output=None):
         for page in map(Path, PAGES):
             page.parent.mkdir(parents=True, exist_ok=True)
             page.write_text("<html>{{ UserName }}</html>")
-        self._output = tempfile.TemporaryFile("w+")
+        self._output = output
         self._daemons: list[subprocess.Popen] = []
         run(PROGRAMS / "zek-privd", "setup")
 
@@ -76,7 +88,7 @@ class Console:
         for prefix, program, ready in (([], "zek-privd", (RUN / "priv.sock").exists),
                                        (as_api_user, "zek-apid", self._answers)):
             daemon = subprocess.Popen([*prefix, PROGRAMS / program], env=environment, stdin=subprocess.DEVNULL,
-                                      stdout=self._output, stderr=self._output)
+                                      stdout=self._output, stderr=self._output, start_new_session=True)
             self._daemons.append(daemon)
             wait_for(lambda: daemon.poll() is not None or ready(), 30)
             assert daemon.poll() is None, f"{program} ended at its start:\n{self.output}"
@@ -93,7 +105,7 @@ class Console:
 
     @property
     def output(self) -> str:
-        """What the daemons logged; without a journal they write to standard error."""
+        """What the daemons wrote; without a journal they log to standard error."""
         self._output.seek(0)
         return self._output.read()
 
