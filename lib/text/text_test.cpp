@@ -5,6 +5,7 @@
 #include "text/error.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
+#include "text/url.hpp"
 #include "text/utf8.hpp"
 
 using testing::ElementsAre;
@@ -84,6 +85,13 @@ TEST(Base64, KeepsBytesAndRefusesWrongTexts) {
   for (std::string_view wrong : {"Zg=", "Z", "Zh==", "Z g=", "Zg==="}) EXPECT_FALSE(from_base64(wrong)) << wrong;
   EXPECT_EQ(from_hex("00fF"), std::string("\0\xFF", 2));
   EXPECT_FALSE(from_hex("0g"));
+}
+
+TEST(Url, DecodesAndEncodes) {
+  EXPECT_EQ(percent_decode("%6Eodes+%zz%2"), "nodes+%zz%2");
+  EXPECT_EQ(percent_encode("a b/\u00FC~"), "a%20b%2F%C3%BC~");
+  std::vector<std::pair<std::string, std::string>> expected{{"a", "1 2"}, {"b", ""}, {"c", "x=y"}, {"d", "\uFFFD"}};
+  EXPECT_EQ(parse_form("a=1+2&&b&c=x=y&d=%FF"), expected);
 }
 
 TEST(Errors, KeepTheirCauseAndStatus) {
