@@ -8,7 +8,7 @@
 #include <unistd.h>
 
 #include "logging/outputs.hpp"
-#include "text/error.hpp"
+#include "text/system_error.hpp"
 
 namespace logging {
 namespace {
@@ -36,7 +36,7 @@ class Journal : public Sink {
     if (socket_ < 0 || connect(socket_, reinterpret_cast<sockaddr*>(&address_), sizeof(address_)) != 0) {
       int error = errno;
       if (socket_ >= 0) close(socket_);
-      throw Error("{} (os error {})", std::strerror(error), error);
+      throw SystemError(error);
     }
   }
   ~Journal() override { close(socket_); }

@@ -2,10 +2,13 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <filesystem>
 #include <limits>
 
-#include "text/error.hpp"
+#include "sys/read.hpp"
 #include "text/quote.hpp"
+#include "text/system_error.hpp"
+#include "text/utf8.hpp"
 
 namespace sys {
 namespace {
@@ -123,6 +126,24 @@ std::int64_t parse_rfc3339(std::string_view text) {
   } catch (const Error& error) {
     throw Error("failed to parse rfc3339 timestamp ({}) - {}", text::quoted(text), error.message());
   }
+}
+
+std::string read_time_zone() {
+  try {
+    return std::string(text::trim(read_first_line("/etc/timezone")));
+  } catch (const Error&) {
+    std::error_code error;
+    std::string zone = text::to_utf8(std::filesystem::read_symlink("/etc/localtime", error).string());
+    if (error) throw Error("failed to guess timezone - {}", text::system_error(error.value()));
+    constexpr std::string_view kDatabase = "/zoneinfo/";
+    std::size_t found = zone.rfind(kDatabase);
+    return found == zone.npos ? zone : zone.substr(found + kDatabase.size());
+  }
+}
+
+ServerTime get_server_time() {
+  std::int64_t time = epoch_i64();
+  return {.timezone = read_time_zone(), .time = time, .localtime = time + localtime(time).tm_gmtoff};
 }
 
 }  // namespace sys

@@ -34,4 +34,13 @@ std::string epoch_to_rfc2822(std::int64_t epoch);      // Mon, 21 Dec 2026 15:04
 // Takes both forms. What lies past the end of its month or is 0 rolls over into the neighbouring unit.
 std::int64_t parse_rfc3339(std::string_view text);
 
+std::string read_time_zone();  // the name of the host's time zone
+
+struct ServerTime {
+  std::string timezone;
+  std::int64_t time = 0;
+  std::int64_t localtime = 0;  // read as UTC, it gives the local time
+};
+ServerTime get_server_time();
+
 }  // namespace sys

@@ -82,5 +82,12 @@ TEST_F(Time, ParsesRfc3339) {
               fmt::format("failed to parse rfc3339 timestamp (\"{}\") - {}", text, cause));
 }
 
+TEST_F(Time, ServerTime) {
+  StoppedClock clock(1'700'000'000);
+  use_zone("XXX5");
+  EXPECT_EQ(get_server_time().time, 1'700'000'000);
+  EXPECT_EQ(get_server_time().localtime, 1'700'000'000 - 18000);
+}
+
 }  // namespace
 }  // namespace sys

@@ -2,9 +2,9 @@
 #include <gmock/gmock.h>
 
 #include "text/base64.hpp"
-#include "text/error.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
+#include "text/system_error.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
 
@@ -49,6 +49,15 @@ TEST(Number, ReadsIntegersAndSaysWhatIsWrong) {
   EXPECT_EQ(failure([] { parse_integer(""); }), "cannot parse integer from empty string");
   EXPECT_EQ(failure([] { parse_integer("9223372036854775808"); }), "number too large to fit in target type");
   EXPECT_EQ(failure([] { parse_integer("-9223372036854775809"); }), "number too small to fit in target type");
+  EXPECT_EQ(parse_unsigned("+255", 255), 255u);
+  EXPECT_EQ(failure([] { parse_unsigned("256", 255); }), "number too large to fit in target type");
+  EXPECT_EQ(failure([] { parse_unsigned("-1"); }), "invalid digit found in string");
+}
+
+TEST(SystemError, HasTwoForms) {
+  EXPECT_EQ(SystemError(EACCES).message(), "Permission denied (os error 13)");
+  EXPECT_EQ(named_system_error(EACCES), "EACCES: Permission denied");
+  EXPECT_EQ(system_error(0), "unknown error");
 }
 
 TEST(Number, ReadsAndWritesFloats) {
