@@ -150,6 +150,15 @@ Async<T> with_time_limit(std::chrono::steady_clock::duration limit, Async<T> wor
   if constexpr (!std::is_void_v<T>) co_return std::get<0>(std::move(outcome));
 }
 
+// Waits until a non-blocking descriptor can be read (a listening one: has a connection) or written. Only one coroutine
+// at a time may wait for a descriptor.
+Async<void> readable(int descriptor);
+Async<void> writable(int descriptor);
+
+// Calls `react` whenever the signal has arrived, until it is cancelled. From this call on, and for good, the signal no
+// longer ends the process.
+Async<void> each_signal(int number, std::function<void()> react);
+
 // Goes from false to true once and wakes everybody who waits for it, now or later, on any loop. Copies are the same
 // latch.
 class Latch {

@@ -1,6 +1,7 @@
 #include "async/async.hpp"
 
 #include <atomic>
+#include <csignal>
 #include <gtest/gtest.h>
 #include <thread>
 
@@ -158,6 +159,18 @@ TEST(Async, PeriodicJobSurvivesAFailureAndEndsWhenCancelled) {
   async::run(run_jobs(passes, failures));
   EXPECT_EQ(passes, 2);
   EXPECT_EQ(failures, std::vector<std::string>{"first pass"});
+}
+
+Async<void> receive_signals(int& received) {
+  auto signals = async::each_signal(SIGUSR1, [&received] { ++received; });
+  std::raise(SIGUSR1);  // before anybody waits
+  co_await async::race(std::move(signals), async::sleep(20ms));
+  std::raise(SIGUSR1);  // harmless when nobody does
+}
+TEST(Async, SignalsReachACoroutine) {
+  int received = 0;
+  async::run(receive_signals(received));
+  EXPECT_EQ(received, 1);
 }
 
 // A program that ends drops what still waits, wherever it waits.

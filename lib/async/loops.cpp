@@ -37,37 +37,42 @@ Program& program() {
 }
 
 // Sets the context around every step of the coroutines that run on it.
+template <class Inner>
 struct ContextExecutor {
-  Loop inner;
+  Inner inner;
   std::shared_ptr<void> context;
 
   template <class Property>
-    requires asio::can_query_v<const Loop&, Property>
-  decltype(auto) query(const Property& property) const {
+    requires asio::can_query_v<const Inner&, Property>
+  decltype(auto) query(const Property& property) const noexcept(noexcept(asio::query(inner, property))) {
     return asio::query(inner, property);
   }
   template <class Property>
-    requires asio::can_require_v<const Loop&, Property>
-  ContextExecutor require(const Property& property) const {
-    return {asio::require(inner, property), context};
+    requires asio::can_require_v<const Inner&, Property>
+  auto require(const Property& property) const {
+    auto next = asio::require(inner, property);
+    return ContextExecutor<decltype(next)>{next, context};
   }
   template <class Property>
-    requires asio::can_prefer_v<const Loop&, Property>
-  ContextExecutor prefer(const Property& property) const {
-    return {asio::prefer(inner, property), context};
+    requires asio::can_prefer_v<const Inner&, Property>
+  auto prefer(const Property& property) const {
+    auto next = asio::prefer(inner, property);
+    return ContextExecutor<decltype(next)>{next, context};
   }
   template <class F>
   void execute(F&& step) const {
     inner.execute([own = context, step = std::forward<F>(step)]() mutable {
       struct Restore {
         std::shared_ptr<void> outer;
-        ~Restore() { async::current_context = std::move(outer); }
-      } restore{std::exchange(async::current_context, std::move(own))};
+        ~Restore() { current_context = std::move(outer); }
+      } restore{std::exchange(current_context, std::move(own))};
       std::move(step)();
     });
   }
   friend bool operator==(const ContextExecutor&, const ContextExecutor&) noexcept = default;
 };
+using PlainLoop = asio::io_context::executor_type;
+static_assert(sizeof(ContextExecutor<PlainLoop>) <= 3 * sizeof(void*), "must fit into Loop without an allocation");
 
 void log_failure(const std::exception_ptr& error) {
   if (error) fmt::print(stderr, "background work failed: {}\n", chain(error));
@@ -90,8 +95,10 @@ void spawn(Async<void> work) { spawn(next_loop(), std::move(work)); }
 void spawn(Loop loop, Async<void> work) { asio::co_spawn(loop, std::move(work), log_failure); }
 
 Loop with_context(Loop loop, std::shared_ptr<void> context) {
-  if (auto* outer = loop.target<ContextExecutor>()) loop = Loop(outer->inner);
-  return ContextExecutor{std::move(loop), std::move(context)};
+  const auto* outer = loop.target<ContextExecutor<PlainLoop>>();
+  const auto* plain = outer ? &outer->inner : loop.target<PlainLoop>();
+  if (!plain) throw Error("not an event loop of this program");
+  return ContextExecutor<PlainLoop>{*plain, std::move(context)};
 }
 
 void detail::run(Async<void> main) {

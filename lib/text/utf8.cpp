@@ -1,7 +1,6 @@
 #include "text/utf8.hpp"
 
 #include <algorithm>
-#include <cstring>
 
 namespace text {
 namespace {
@@ -35,15 +34,8 @@ Decoded decode(std::string_view bytes) {
   return {character, length};
 }
 
-// Most text is ASCII: looks at 32 bytes at a time.
 std::size_t ascii_prefix(std::string_view bytes) {
-  std::size_t i = 0;
-  for (std::uint64_t words[4]; i + sizeof words <= bytes.size(); i += sizeof words) {
-    std::memcpy(words, bytes.data() + i, sizeof words);
-    if ((words[0] | words[1] | words[2] | words[3]) & 0x8080808080808080) break;
-  }
-  while (i < bytes.size() && static_cast<unsigned char>(bytes[i]) < 0x80) ++i;
-  return i;
+  return std::ranges::find_if(bytes, [](char c) { return static_cast<unsigned char>(c) >= 0x80; }) - bytes.begin();
 }
 
 }  // namespace

@@ -1,0 +1,250 @@
+#include "daemon/control_socket.hpp"
+
+#include <algorithm>
+#include <cstring>
+#include <fstream>
+#include <limits>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+
+#include "daemon/fd.hpp"
+#include "daemon/log.hpp"
+#include "json/reader.hpp"
+#include "json/writer.hpp"
+#include "text/number.hpp"
+#include "text/quote.hpp"
+#include "text/utf8.hpp"
+
+using namespace std::chrono_literals;
+
+namespace daemons {
+namespace {
+
+using Handler = CommandSocket::Handler;
+
+// Abstract: the name begins with a NUL byte, no file exists and nothing is left behind.
+struct Address {
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  socklen_t length;
+
+  explicit Address(pid_t process) {
+    auto name = fmt::format("/run/quorvex-backup/control-{}.sock", process);
+    name.copy(address.sun_path + 1, sizeof address.sun_path - 1);
+    length = offsetof(sockaddr_un, sun_path) + 1 + name.size();
+  }
+  const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
+};
+
+Fd open_socket() {
+  Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  if (socket.get() < 0) throw std::system_error(errno, std::system_category());
+  return socket;
+}
+
+ucred peer_of(const Fd& socket) {
+  ucred peer;
+  socklen_t length = sizeof peer;
+  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) < 0)
+    throw std::system_error(errno, std::system_category());
+  return peer;
+}
+
+class Connection {
+ public:
+  explicit Connection(Fd socket) : socket_(std::move(socket)) {}
+  int descriptor() const { return socket_.get(); }
+
+  // With its line feed, which only the last line may lack; empty at the end.
+  Async<std::string> read_line() {
+    while (true) {
+      if (auto end = input_.find('\n', searched_); end != input_.npos) co_return take(end + 1);
+      searched_ = input_.size();
+      char block[8192];
+      auto length = recv(socket_.get(), block, sizeof block, 0);
+      if (length > 0) input_.append(block, length);
+      if (length == 0) co_return take(input_.size());
+      if (length < 0) co_await wait_or_throw(async::readable);
+    }
+  }
+
+  Async<void> write(std::string text) {
+    for (std::string_view left = text; !left.empty();) {
+      auto length = send(socket_.get(), left.data(), left.size(), MSG_NOSIGNAL);
+      if (length >= 0) {
+        left.remove_prefix(length);
+      } else {
+        co_await wait_or_throw(async::writable);
+      }
+    }
+  }
+
+ private:
+  std::string take(std::size_t length) {
+    searched_ = 0;
+    std::string line = input_.substr(0, length);
+    input_.erase(0, length);
+    return line;
+  }
+  Async<void> wait_or_throw(Async<void> (*ready)(int)) {
+    if (errno != EAGAIN && errno != EINTR) throw std::system_error(errno, std::system_category());
+    return ready(socket_.get());
+  }
+
+  Fd socket_;
+  std::string input_;
+  std::size_t searched_ = 0;
+};
+
+struct Server {
+  std::string name;
+  std::map<std::string, Handler> commands;
+  gid_t allowed_group;
+  async::Latch end;
+
+  JsonValue run(const std::string& line) const {
+    auto request = json::parse(line);
+    if (!request.is_object()) throw Error("unable to parse parameters (expected json object)");
+    auto command = request.find("command");
+    if (command == request.end()) throw Error("no command");
+    if (!command->is_string()) throw Error("unable to parse command");
+    auto handler = commands.find(command->get<std::string>());
+    if (handler == commands.end()) throw Error("got unknown command '{}'", command->get<std::string>());
+    auto args = request.find("args");
+    return handler->second(args == request.end() ? nullptr : &*args);
+  }
+
+  std::string answer(const std::string& line) const {
+    std::string text;
+    try {
+      text = "OK: " + json::to_text(run(line));
+    } catch (...) {
+      text = "ERROR: " + message_of(std::current_exception());
+      std::ranges::replace(text, '\n', ' ');
+    }
+    return text + '\n';
+  }
+
+  void check_peer(const Fd& socket) const {
+    ucred peer;
+    try {
+      peer = peer_of(socket);
+    } catch (const std::exception& error) {
+      throw Error("no permissions - unable to read peer credential - {}", error.what());
+    }
+    if (peer.uid != 0 && peer.gid != getgid() && peer.gid != allowed_group)
+      throw Error("no permissions for process {}, user {}, group {}", peer.pid, peer.uid, peer.gid);
+  }
+};
+
+Async<void> converse(std::shared_ptr<const Server> server, Fd socket) {
+  Connection connection(std::move(socket));
+  const char* step = "read";
+  try {
+    while (true) {
+      step = "read";
+      std::string line = co_await connection.read_line();
+      if (line.empty()) co_return;
+      if (!text::is_utf8(line)) throw Error("stream did not contain valid UTF-8");
+      auto answer = co_await async::blocking([server, line] { return server->answer(line); });
+      step = "write response";
+      co_await connection.write(std::move(answer));
+    }
+  } catch (const std::exception& error) {
+    if (!server->end.is_set()) log_error("control socket {} {} error: {}", server->name, step, error.what());
+  }
+}
+
+Async<void> converse_until_end(std::shared_ptr<const Server> server, Fd socket) {
+  co_await async::race(converse(server, std::move(socket)), server->end.wait());
+}
+
+Async<void> accept_connections(std::shared_ptr<const Server> server, const Fd& listener) {
+  while (true) {
+    co_await async::readable(listener.get());
+    Fd socket(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    if (socket.get() < 0) {
+      if (errno == EAGAIN) continue;
+      log_error("failed to accept on control socket {}: {}", server->name, system_error_text());
+      co_await async::sleep(100ms);  // without a free descriptor the next try would fail at once
+      continue;
+    }
+    try {
+      server->check_peer(socket);
+      async::spawn(converse_until_end(server, std::move(socket)));
+    } catch (const Error& error) {
+      log_error("{}", error.message());
+    }
+  }
+}
+
+Async<void> serve(std::shared_ptr<const Server> server, Fd listener) {
+  co_await async::race(accept_connections(server, listener), server->end.wait());
+}
+
+}  // namespace
+
+void CommandSocket::register_command(std::string name, Handler handler) {
+  if (!commands_.try_emplace(name, std::move(handler)).second) throw Error("command '{}' already exists!", name);
+}
+
+void CommandSocket::spawn(async::Latch end) && {
+  Address address(getpid());
+  Fd listener = open_socket();
+  if (bind(listener.get(), address.get(), address.length) < 0 || listen(listener.get(), SOMAXCONN) < 0)
+    throw std::system_error(errno, std::system_category());
+  auto name = fmt::format("\"\\0{}\"", address.address.sun_path + 1);
+  async::spawn(
+      serve(std::make_shared<Server>(std::move(name), std::move(commands_), allowed_group_, end), std::move(listener)));
+}
+
+Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args) {
+  JsonValue request{{"command", std::move(command)}};
+  if (args) request["args"] = std::move(*args);
+
+  Address address(process);
+  Fd socket = open_socket();
+  while (connect(socket.get(), address.get(), address.length) < 0) {
+    if (errno != EAGAIN) throw Error("control socket connect failed - {}", system_error_text());
+    co_await async::sleep(10ms);  // its queue is full
+  }
+  // Anybody may take the name of a process that has ended.
+  if (peer_of(socket).pid != process)
+    throw Error("control socket connect failed - not the socket of process {}", process);
+
+  Connection connection(std::move(socket));
+  co_await connection.write(json::to_text(request) + '\n');
+  shutdown(connection.descriptor(), SHUT_WR);
+  std::string reply = co_await connection.read_line();
+  if (reply.empty()) throw Error("no response");
+  if (reply.starts_with("ERROR: ")) throw Error(reply.substr(7));
+  if (!reply.starts_with("OK: ")) throw Error("unable to parse response: {}", reply);
+  try {
+    co_return json::parse(std::string_view(reply).substr(4));
+  } catch (const std::exception& error) {
+    throw Error("unable to parse json response - {}", error.what());
+  }
+}
+
+void write_pid_file(const std::string& path, pid_t process) {
+  std::string temporary = path + ".tmp";
+  if (!(std::ofstream(temporary) << process << '\n').flush())
+    throw Error("unable to write {}", text::quoted(temporary));
+  if (rename(temporary.c_str(), path.c_str()) < 0)
+    throw Error("unable to replace {}: {}", text::quoted(path), system_error_text());
+}
+
+pid_t read_pid_file(const std::string& path) {
+  std::ifstream file(path);
+  std::string content(std::istreambuf_iterator<char>(file), {});
+  if (!file) throw Error("unable to read {} - {}", text::quoted(path), system_error_text());
+  try {
+    auto process = text::parse_integer(text::trim(content));
+    if (process < 1 || process > std::numeric_limits<pid_t>::max()) throw Error("no process has the id {}", process);
+    return pid_t(process);
+  } catch (const Error& error) {
+    throw Error("could not parse pid - {}", error.message());
+  }
+}
+
+}  // namespace daemons

@@ -1,0 +1,39 @@
+// The control socket of a running process: other processes, which know only its id, send it commands. An abstract unix
+// socket, one JSON object a line in, one "OK: …" or "ERROR: …" a line out.
+#pragma once
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <sys/types.h>
+
+#include "async/async.hpp"
+#include "json/value.hpp"
+
+namespace daemons {
+
+class CommandSocket {
+ public:
+  // May block. `args` is null where the request had none, which differs from a JSON null.
+  using Handler = std::function<JsonValue(const JsonValue* args)>;
+
+  // Serves root and peers of this process's group or of `allowed_group`.
+  explicit CommandSocket(gid_t allowed_group) : allowed_group_(allowed_group) {}
+
+  void register_command(std::string name, Handler handler);
+
+  // Serves the commands until `end`.
+  void spawn(async::Latch end) &&;
+
+ private:
+  std::map<std::string, Handler> commands_;
+  gid_t allowed_group_;
+};
+
+// Its answer, or the error that it answered with. Has no time limit.
+Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args = {});
+
+void write_pid_file(const std::string& path, pid_t process);
+pid_t read_pid_file(const std::string& path);
+
+}  // namespace daemons

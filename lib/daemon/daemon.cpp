@@ -1,0 +1,125 @@
+#include "daemon/daemon.hpp"
+
+#include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
+#include <limits>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include "daemon/fd.hpp"
+#include "daemon/log.hpp"
+#include "daemon/notify.hpp"
+#include "daemon/replacement.hpp"
+#include "daemon/state.hpp"
+#include "text/number.hpp"
+#include "text/utf8.hpp"
+
+namespace daemons {
+namespace {
+
+Fd inherited_listener(std::string_view number) {
+  if (!text::is_utf8(number)) throw Error("variable {} has invalid value", kListenVariable);
+  std::int64_t descriptor;
+  try {
+    descriptor = text::parse_integer(number);
+    if (number.starts_with('-')) throw Error("invalid digit found in string");
+    if (descriptor > std::numeric_limits<std::uint32_t>::max()) throw Error("number too large to fit in target type");
+  } catch (const Error& error) {
+    throw Error("invalid file descriptor: {}", error.message());
+  }
+  if (descriptor > std::numeric_limits<int>::max() || fcntl(int(descriptor), F_SETFD, FD_CLOEXEC) < 0)
+    throw Error("invalid file descriptor: {}", system_error_text(EBADF));
+  return Fd(int(descriptor));
+}
+
+// What the serving coroutine and the frame tell each other.
+struct Serving {
+  Service service;
+  async::Latch ended;
+  std::exception_ptr error;
+};
+
+Async<void> serve(std::shared_ptr<Serving> own, Fd listener) {
+  try {
+    log_info("{}", own->service.greeting);
+    notify_ready();
+    co_await own->service.serve(listener.release());
+  } catch (...) {
+    own->error = std::current_exception();
+    log_error("server error: {}", message_of(own->error));
+  }
+  if (!is_shutdown_requested()) request_shutdown();
+  own->ended.set();
+}
+
+void hand_over(const std::string& program, const Fd& listener, const std::string& pid_file) {
+  log_info("daemon reload...");
+  try {
+    notify_reloading();
+  } catch (const std::exception& error) {
+    log_error("failed to notify systemd about the state change: {}", error.what());
+  }
+  try {
+    notify_barrier();
+  } catch (const std::exception& error) {
+    log_error("failed to wait on systemd-processing: {}", error.what());
+  }
+  start_replacement(program, listener.get(), pid_file);
+}
+
+}  // namespace
+
+int listen_on_port(std::uint16_t port) {
+  Fd listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  int on = 1, off = 0;
+  sockaddr_in6 address{.sin6_family = AF_INET6, .sin6_port = htons(port), .sin6_addr = in6addr_any};
+  if (listener.get() < 0 || setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) < 0 ||
+      setsockopt(listener.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) < 0 ||
+      bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) < 0 ||
+      ::listen(listener.get(), 1024) < 0)
+    throw Error("unable to listen on port {}: {}", port, system_error_text());
+  return listener.release();
+}
+
+Async<void> run_service(Service service) {
+  // Read now: at the time of a reload the file may have been replaced, and the new one is to run.
+  std::string program = std::filesystem::read_symlink("/proc/self/exe");
+  const char* inherited = std::getenv(kListenVariable);
+  Fd listener = inherited ? inherited_listener(inherited) : Fd(service.listen());
+  Fd spare(fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));  // for the next process, whatever becomes of the first one
+  if (spare.get() < 0) throw std::system_error(errno, std::system_category());
+
+  auto serving = std::make_shared<Serving>(std::move(service));
+  async::spawn(co_await boost::asio::this_coro::executor, serve(serving, std::move(listener)));
+  co_await shutdown_latch().wait();
+
+  std::exception_ptr failed_reload;
+  if (is_reload_requested()) {
+    try {
+      auto handed_over = std::make_shared<Fd>(std::move(spare));
+      co_await async::blocking(
+          [program, handed_over, path = serving->service.pid_file] { hand_over(program, *handed_over, path); });
+    } catch (...) {
+      failed_reload = std::current_exception();
+      log_error("error during reload: {}", message_of(failed_reload));
+    }
+    if (failed_reload) try {
+        notify_status("error during reload");
+      } catch (const std::exception&) {
+      }
+  } else {
+    log_info("daemon shutting down...");
+  }
+  spare.reset();  // otherwise clients would wait in the queue of a socket that nobody serves
+
+  co_await serving->ended.wait();
+  log_info("daemon shut down.");
+  log_info("server shutting down, waiting for active workers to complete");
+  co_await last_worker_latch().wait();
+  log_info("done - exit server");
+  if (serving->error) std::rethrow_exception(serving->error);
+  if (failed_reload) std::rethrow_exception(failed_reload);
+}
+
+}  // namespace daemons

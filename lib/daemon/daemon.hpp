@@ -1,0 +1,27 @@
+// The frame of a daemon: one listening socket that outlives the process, from start-up to the last worker task.
+#pragma once
+#include <functional>
+#include <string>
+
+#include "async/async.hpp"
+
+namespace daemons {
+
+struct Service {
+  // Makes the listening socket (non-blocking, close-on-exec). Not called where the process before this one hands over
+  // its.
+  std::function<int()> listen;
+  // Serves on it, and owns it. Once a shutdown is requested it accepts no more, lets its connections finish and ends.
+  std::function<Async<void>(int listener)> serve;
+  std::string pid_file;  // rewritten when another process takes over
+  std::string greeting;  // logged when the service is up
+};
+
+// A TCP socket for `port` on all addresses, IPv6 and IPv4.
+int listen_on_port(std::uint16_t port);
+
+// Serves until SIGINT or SIGHUP, on SIGHUP starts the program anew on the same socket, and then waits for what this
+// process still has to do. Throws where the service has failed or nobody could take over from it.
+Async<void> run_service(Service service);
+
+}  // namespace daemons
