@@ -1,19 +1,13 @@
 """The simulated remotes themselves: what every other test relies on."""
 
 import http.client
-import time
 from urllib.parse import quote
 
 import pytest
 
 from tests.client import Client
-from tests.simulated import Simulation, act_then_hang, break_off, hang, reply
-
-
-@pytest.fixture(scope="module")
-def simulation():
-    with Simulation() as simulation:
-        yield simulation
+from tests.console import wait_for
+from tests.simulated import act_then_hang, break_off, hang, reply
 
 
 def connect(remote, node: int = 0, **options) -> Client:
@@ -21,14 +15,6 @@ def connect(remote, node: int = 0, **options) -> Client:
     token, secret = next(iter(remote.tokens.items()))
     headers = {"Authorization": f"{remote.product}APIToken={token}{remote.token_separator}{secret}"}
     return Client(remote.nodes[node].host, remote.nodes[node].port, headers, **options)
-
-
-def wait_for(condition, seconds: float = 5):
-    end = time.monotonic() + seconds
-    while not (result := condition()):
-        assert time.monotonic() < end, "waited in vain"
-        time.sleep(0.01)
-    return result
 
 
 @pytest.mark.parametrize("kind", ["cluster", "backup_server"])

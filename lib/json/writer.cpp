@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 
 #include "json/scan.hpp"
 #include "text/error.hpp"
@@ -10,13 +11,23 @@
 namespace json {
 namespace {
 
-void append_quoted(std::string& out, std::string_view text) {
-  out += '"';
+// Adds at most `most` characters, which `write` puts at the given place; it returns the end of what it wrote.
+void extend(std::string& out, std::size_t most, auto write) {
+  std::size_t before = out.size();
+  out.resize_and_overwrite(before + most, [&](char* text, std::size_t) { return write(text + before) - text; });
+}
+
+char* copy(char* place, std::string_view text) {
+  std::memcpy(place, text.data(), text.size());
+  return place + text.size();
+}
+
+void append_escaped(std::string& out, std::string_view text) {
   const char *position = text.data(), *end = position + text.size();
   while (true) {
     const char* special = find_special(position, end);
-    out.append(position, special);
-    if (special == end) break;
+    out.append(position, static_cast<std::size_t>(special - position));
+    if (special == end) return;
     switch (*special) {
       case '"':
         out += "\\\"";
@@ -44,13 +55,25 @@ void append_quoted(std::string& out, std::string_view text) {
     }
     position = special + 1;
   }
-  out += '"';
 }
 
-template <class Integer>
-void append_integer(std::string& out, Integer number) {
-  char digits[24];
-  out.append(digits, std::to_chars(std::begin(digits), std::end(digits), number).ptr);
+void append_quoted(std::string& out, std::string_view text) {
+  if (find_special(text.begin(), text.end()) == text.end()) {
+    extend(out, text.size() + 2, [&](char* place) {
+      *place = '"';
+      place = copy(place + 1, text);
+      *place = '"';
+      return place + 1;
+    });
+  } else {
+    out += '"';
+    append_escaped(out, text);
+    out += '"';
+  }
+}
+
+void append_integer(std::string& out, auto number) {
+  extend(out, 20, [&](char* place) { return std::to_chars(place, place + 20, number).ptr; });
 }
 
 }  // namespace

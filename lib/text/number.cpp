@@ -20,6 +20,14 @@ std::errc read_integer(std::string_view text, Integer& value) {
   return end == text.end() ? error : std::errc::invalid_argument;
 }
 
+void check(std::string_view text, std::errc error) {
+  if (error == std::errc{}) return;
+  if (text.empty()) throw Error("cannot parse integer from empty string");
+  if (error == std::errc::invalid_argument) throw Error("invalid digit found in string");
+  throw Error(text.starts_with('-') ? "number too small to fit in target type"
+                                    : "number too large to fit in target type");
+}
+
 std::string_view skip_digits(std::string_view text) {
   return text.substr(std::ranges::find_if_not(text, is_digit) - text.begin());
 }
@@ -43,13 +51,16 @@ bool is_decimal(std::string_view text) {
 }  // namespace
 
 std::int64_t parse_integer(std::string_view text) {
-  if (text.empty()) throw Error("cannot parse integer from empty string");
   std::int64_t value = 0;
+  check(text, read_integer(text, value));
+  return value;
+}
+
+std::uint64_t parse_unsigned(std::string_view text, std::uint64_t largest) {
+  std::uint64_t value = 0;
   std::errc error = read_integer(text, value);
-  if (error == std::errc{}) return value;
-  if (error == std::errc::invalid_argument) throw Error("invalid digit found in string");
-  throw Error(text.starts_with('-') ? "number too small to fit in target type"
-                                    : "number too large to fit in target type");
+  check(text, error == std::errc{} && value > largest ? std::errc::result_out_of_range : error);
+  return value;
 }
 
 std::optional<std::int64_t> to_integer(std::string_view text) {

@@ -9,6 +9,7 @@ namespace text {
 
 // An optional sign and decimal digits, nothing else; an Error says what is wrong.
 std::int64_t parse_integer(std::string_view text);
+std::uint64_t parse_unsigned(std::string_view text, std::uint64_t largest = UINT64_MAX);  // "+5" but never "-5"
 std::optional<std::int64_t> to_integer(std::string_view text);
 std::optional<std::uint64_t> to_unsigned(std::string_view text);  // takes a leading "+", never a "-"
 

@@ -6,40 +6,50 @@
 
 namespace text {
 
+namespace {
+
+// Appends the first character of `text` and takes it off; what can't be printed becomes an escape sequence.
+void take_printable(std::string& out, std::string_view& text) {
+  std::string_view rest = text;
+  char32_t c = take_character(rest);
+  switch (c) {
+    case '\t':
+      out += "\\t";
+      break;
+    case '\r':
+      out += "\\r";
+      break;
+    case '\n':
+      out += "\\n";
+      break;
+    case 0:
+      out += "\\0";
+      break;
+    default:
+      if (c < 0x20 || (c >= 0x7F && c < 0xA0) || (c > 0x20 && is_white_space(c))) {
+        out += fmt::format("\\u{{{:x}}}", static_cast<std::uint32_t>(c));
+      } else {
+        out += text.substr(0, text.size() - rest.size());
+      }
+  }
+  text = rest;
+}
+
+}  // namespace
+
 std::string quoted(std::string_view text) {
   std::string out = "\"";
   while (!text.empty()) {
-    std::string_view rest = text;
-    char32_t c = take_character(rest);
-    switch (c) {
-      case '"':
-        out += "\\\"";
-        break;
-      case '\\':
-        out += "\\\\";
-        break;
-      case '\t':
-        out += "\\t";
-        break;
-      case '\r':
-        out += "\\r";
-        break;
-      case '\n':
-        out += "\\n";
-        break;
-      case 0:
-        out += "\\0";
-        break;
-      default:
-        if (c < 0x20 || (c >= 0x7F && c < 0xA0) || (c > 0x20 && is_white_space(c))) {
-          out += fmt::format("\\u{{{:x}}}", static_cast<std::uint32_t>(c));
-        } else {
-          out += text.substr(0, text.size() - rest.size());
-        }
-    }
-    text = rest;
+    if (text[0] == '"' || text[0] == '\\') out += '\\';
+    take_printable(out, text);
   }
   return out + '"';
+}
+
+std::string on_one_line(std::string_view text) {
+  std::string out;
+  while (!text.empty()) take_printable(out, text);
+  return out;
 }
 
 std::string one_of(std::span<const std::string_view> names) {

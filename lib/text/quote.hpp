@@ -9,6 +9,9 @@ namespace text {
 // The text between double quotes, with backslash escapes for quotes, backslashes and what can't be printed.
 std::string quoted(std::string_view text);
 
+// The text as it may stand in a log line or on a terminal: what can't be printed, line breaks too, as in quoted().
+std::string on_one_line(std::string_view text);
+
 // "`a`", "`a` or `b`", "one of `a`, `b`, `c`".
 std::string one_of(std::span<const std::string_view> names);
 

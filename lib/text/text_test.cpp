@@ -2,9 +2,10 @@
 #include <gmock/gmock.h>
 
 #include "text/base64.hpp"
-#include "text/error.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
+#include "text/system_error.hpp"
+#include "text/url.hpp"
 #include "text/utf8.hpp"
 
 using testing::ElementsAre;
@@ -48,6 +49,15 @@ TEST(Number, ReadsIntegersAndSaysWhatIsWrong) {
   EXPECT_EQ(failure([] { parse_integer(""); }), "cannot parse integer from empty string");
   EXPECT_EQ(failure([] { parse_integer("9223372036854775808"); }), "number too large to fit in target type");
   EXPECT_EQ(failure([] { parse_integer("-9223372036854775809"); }), "number too small to fit in target type");
+  EXPECT_EQ(parse_unsigned("+255", 255), 255u);
+  EXPECT_EQ(failure([] { parse_unsigned("256", 255); }), "number too large to fit in target type");
+  EXPECT_EQ(failure([] { parse_unsigned("-1"); }), "invalid digit found in string");
+}
+
+TEST(SystemError, HasTwoForms) {
+  EXPECT_EQ(SystemError(EACCES).message(), "Permission denied (os error 13)");
+  EXPECT_EQ(named_system_error(EACCES), "EACCES: Permission denied");
+  EXPECT_EQ(system_error(0), "unknown error");
 }
 
 TEST(Number, ReadsAndWritesFloats) {
@@ -84,6 +94,13 @@ TEST(Base64, KeepsBytesAndRefusesWrongTexts) {
   for (std::string_view wrong : {"Zg=", "Z", "Zh==", "Z g=", "Zg==="}) EXPECT_FALSE(from_base64(wrong)) << wrong;
   EXPECT_EQ(from_hex("00fF"), std::string("\0\xFF", 2));
   EXPECT_FALSE(from_hex("0g"));
+}
+
+TEST(Url, DecodesAndEncodes) {
+  EXPECT_EQ(percent_decode("%6Eodes+%zz%2"), "nodes+%zz%2");
+  EXPECT_EQ(percent_encode("a b/\u00FC~"), "a%20b%2F%C3%BC~");
+  std::vector<std::pair<std::string, std::string>> expected{{"a", "1 2"}, {"b", ""}, {"c", "x=y"}, {"d", "\uFFFD"}};
+  EXPECT_EQ(parse_form("a=1+2&&b&c=x=y&d=%FF"), expected);
 }
 
 TEST(Errors, KeepTheirCauseAndStatus) {

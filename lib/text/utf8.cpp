@@ -1,6 +1,7 @@
 #include "text/utf8.hpp"
 
 #include <algorithm>
+#include <cstring>
 
 namespace text {
 namespace {
@@ -34,8 +35,15 @@ Decoded decode(std::string_view bytes) {
   return {character, length};
 }
 
+// Most text is ASCII: looks at 32 bytes at a time.
 std::size_t ascii_prefix(std::string_view bytes) {
-  return std::ranges::find_if(bytes, [](char c) { return static_cast<unsigned char>(c) >= 0x80; }) - bytes.begin();
+  std::size_t i = 0;
+  for (std::uint64_t words[4]; i + sizeof words <= bytes.size(); i += sizeof words) {
+    std::memcpy(words, bytes.data() + i, sizeof words);
+    if ((words[0] | words[1] | words[2] | words[3]) & 0x8080808080808080) break;
+  }
+  while (i < bytes.size() && static_cast<unsigned char>(bytes[i]) < 0x80) ++i;
+  return i;
 }
 
 }  // namespace

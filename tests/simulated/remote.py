@@ -28,6 +28,9 @@ class Parameters(dict):
         self.user = user
         self.request = request
 
+    def __missing__(self, name: str):
+        raise Refused(400, "Parameter verification failed.", **{name: "property is missing and it is not optional"})
+
 
 class Json(bytes):
     """Data that is JSON text already."""
@@ -66,8 +69,8 @@ class Task:
 class Node:
     """One address of a remote. It serves, refuses connections, or accepts them and never says a word."""
 
-    def __init__(self, remote: "Remote", name: str, host: str, port: int, certificate, run):
-        self.name, self.host, self.port = name, host, port
+    def __init__(self, remote: "Remote", name: str, host: str, certificate, run):
+        self.name, self.host, self.port = name, host, remote.port
         self._remote, self._run = remote, run  # `run` awaits a coroutine on the simulation's loop
         self._server = None
         self._connections = set()
@@ -75,13 +78,9 @@ class Node:
         self.serve()
 
     @property
-    def address(self) -> str:
-        return self.host if self.port == self._remote.port else f"{self.host}:{self.port}"
-
-    @property
     def url(self) -> str:
         """The node as it stands in the configuration of a remote."""
-        return f"{self.address},fingerprint={self.certificate.fingerprint}"
+        return f"{self.host},fingerprint={self.certificate.fingerprint}"
 
     def serve(self, certificate=None) -> None:
         """Serves from now on, with another certificate if one is given."""

@@ -86,7 +86,7 @@ class Simulation:
         self._addresses += 1
         for number in range(1, nodes + 1):
             host = f"127.{high + 1}.{low + 1}.{number}"
-            remote.nodes.append(Node(remote, f"node{number}", host, remote.port, self.certificate, self._run))
+            remote.nodes.append(Node(remote, f"node{number}", host, self.certificate, self._run))
         self.remotes.append(remote)
         return remote
 

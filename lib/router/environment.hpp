@@ -1,0 +1,51 @@
+// What an API method knows of its caller.
+#pragma once
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "json/value.hpp"
+
+namespace router {
+
+enum class RpcEnvironmentType : std::uint8_t { command_line = 0, api_daemon = 1, privileged_daemon = 2 };
+
+// A small shared handle: copies speak of the same call.
+class RpcEnvironment {
+ public:
+  // `auth_log` takes the lines of the authentication log; the command line has none.
+  explicit RpcEnvironment(RpcEnvironmentType type, std::function<void(std::string)> auth_log = {})
+      : call_(std::make_shared<Call>(type, std::move(auth_log))) {}
+
+  RpcEnvironmentType type() const { return call_->type; }
+
+  const std::optional<std::string>& auth_id() const { return call_->auth_id; }
+  void set_auth_id(std::optional<std::string> id) { call_->auth_id = std::move(id); }
+
+  // "192.0.2.7:51000"; absent on the command line
+  const std::optional<std::string>& client_address() const { return call_->client_address; }
+  void set_client_address(std::string address) { call_->client_address = std::move(address); }
+
+  // Members that stand beside "data" in the answer, such as "total" or "digest".
+  const JsonValue& result_attributes() const { return call_->result_attributes; }
+  void set_result_attribute(std::string_view name, JsonValue value) {
+    call_->result_attributes[name] = std::move(value);
+  }
+
+  // For the methods that log somebody in: they work in a daemon only.
+  void log_auth_success(std::string_view auth_id) const;
+  void log_auth_failure(std::optional<std::string_view> user, std::string_view message) const;
+
+ private:
+  struct Call {
+    RpcEnvironmentType type;
+    std::function<void(std::string)> auth_log;
+    std::optional<std::string> auth_id, client_address;
+    JsonValue result_attributes = JsonValue::object();
+  };
+  std::shared_ptr<Call> call_;
+};
+
+}  // namespace router

@@ -1,0 +1,162 @@
+// An API method is a typed function and a constant that names it:
+//
+//   static Async<std::vector<Remote>> list_remotes(ListRemotes parameters, RpcEnvironment env);  // waits on the
+//   network static void update_notes(UpdateNotes parameters, RpcEnvironment env);                        // plain: may
+//   block
+//
+//   constexpr ApiMethod kList = api_method<list_remotes>({.description = "List all remotes.", .access = &anybody});
+//
+// Parameters are a record, the result is any value that has a codec, or nothing. Schemas and the adaptor follow from
+// the function's type. The REST server and the command line call a method through the same entry.
+#pragma once
+#include "async/async.hpp"
+#include "http/message.hpp"
+#include "router/environment.hpp"
+#include "router/permission.hpp"
+#include "schema/record.hpp"
+
+namespace router {
+
+struct NoParameters {};
+
+// Records that are made while the answer is sent: as a JSON text sequence where the client takes one, else as a list.
+class RecordSource {
+ public:
+  virtual ~RecordSource() = default;
+  virtual Async<std::optional<std::string>> next() = 0;  // one record as JSON text; throws what ends the stream
+};
+using Records = std::unique_ptr<RecordSource>;
+
+struct ApiMethod {
+  using Call = Async<std::string> (*)(JsonValue parameters, RpcEnvironment env);  // the result as JSON text
+  using RecordsCall = Async<Records> (*)(JsonValue parameters, RpcEnvironment env);
+  using HttpCall = Async<http::Response> (*)(http::Request request, JsonValue parameters, RpcEnvironment env);
+
+  std::string_view description;
+  const schema::Schema* parameters;
+  const schema::Schema* returns;
+  std::variant<Call, RecordsCall, HttpCall> handler;
+  const Permission* access;
+  std::string_view access_description;  // what the expression can't say
+  bool is_protected;                    // runs in the privileged daemon
+  bool reload_timezone;                 // the time zone may be another one afterwards
+  bool takes_body;                      // reads the request's body itself; parameters come from path and query only
+};
+
+struct MethodOptions {
+  std::string_view description;
+  const Permission* access = &superuser;
+  std::string_view access_description = {};
+  bool is_protected = false;
+  bool reload_timezone = false;
+  bool takes_body = false;
+};
+
+namespace detail {
+
+template <class>
+struct Signature;
+template <class R, class P>
+struct Signature<R (*)(P, RpcEnvironment)> {
+  using Result = R;
+  using Parameters = P;
+  static constexpr bool waits = false, http = false;
+};
+template <class R, class P>
+struct Signature<Async<R> (*)(P, RpcEnvironment)> {
+  using Result = R;
+  using Parameters = P;
+  static constexpr bool waits = true, http = false;
+};
+template <class P>
+struct Signature<Async<http::Response> (*)(http::Request, P, RpcEnvironment)> {
+  using Result = void;
+  using Parameters = P;
+  static constexpr bool waits = true, http = true;
+};
+
+template <class T>
+constexpr bool is_long(const T& value) {
+  if constexpr (requires { value.size(); })
+    return value.size() > 1000;
+  else
+    return false;
+}
+
+// A call that was given up by its client may go on for a while on its own thread, so the work owns all it touches.
+template <auto Function>
+Async<std::string> call(JsonValue parameters, RpcEnvironment env) {
+  using S = Signature<decltype(Function)>;
+  using Result = typename S::Result;
+  auto typed = schema::from_value<typename S::Parameters>(parameters);
+  if constexpr (!S::waits) {
+    co_return co_await async::blocking([typed = std::move(typed), env = std::move(env)]() mutable -> std::string {
+      if constexpr (std::is_void_v<Result>) {
+        Function(std::move(typed), std::move(env));
+        return "null";
+      } else {
+        return schema::write_json(Function(std::move(typed), std::move(env)));
+      }
+    });
+  } else if constexpr (std::is_void_v<Result>) {
+    co_await Function(std::move(typed), std::move(env));
+    co_return "null";
+  } else {
+    Result value = co_await Function(std::move(typed), std::move(env));
+    if (!is_long(value)) co_return schema::write_json(value);
+    co_return co_await async::computing([value = std::move(value)] { return schema::write_json(value); });
+  }
+}
+
+template <auto Function>
+Async<Records> call_records(JsonValue parameters, RpcEnvironment env) {
+  using Parameters = typename Signature<decltype(Function)>::Parameters;
+  return Function(schema::from_value<Parameters>(parameters), std::move(env));
+}
+
+template <auto Function>
+Async<http::Response> call_http(http::Request request, JsonValue parameters, RpcEnvironment env) {
+  using Parameters = typename Signature<decltype(Function)>::Parameters;
+  return Function(std::move(request), schema::from_value<Parameters>(parameters), std::move(env));
+}
+
+inline constexpr schema::Schema kNothing{schema::NullSchema{}};
+
+template <class Result>
+constexpr const schema::Schema* result_schema() {
+  if constexpr (std::is_void_v<Result> || std::same_as<Result, Records>)
+    return &kNothing;
+  else
+    return schema::schema_of<typename schema::bare<Result>::type>();
+}
+
+}  // namespace detail
+
+template <auto Function>
+constexpr ApiMethod api_method(MethodOptions options) {
+  using S = detail::Signature<decltype(Function)>;
+  ApiMethod method{.description = options.description,
+                   .parameters = &schema::describe<typename S::Parameters>::record.schema,
+                   .returns = detail::result_schema<typename S::Result>(),
+                   .handler = {},
+                   .access = options.access,
+                   .access_description = options.access_description,
+                   .is_protected = options.is_protected,
+                   .reload_timezone = options.reload_timezone,
+                   .takes_body = options.takes_body};
+  if constexpr (S::http)
+    method.handler = ApiMethod::HttpCall(&detail::call_http<Function>);
+  else if constexpr (std::same_as<typename S::Result, Records>)
+    method.handler = ApiMethod::RecordsCall(&detail::call_records<Function>);
+  else
+    method.handler = ApiMethod::Call(&detail::call<Function>);
+  return method;
+}
+
+}  // namespace router
+
+template <>
+struct schema::describe<router::NoParameters> {
+  static constexpr Fields<0> fields{};
+  static constexpr Record record{"NoParameters", "", fields};
+};

@@ -1,0 +1,53 @@
+#include "router/router.hpp"
+
+#include "text/url.hpp"
+#include "text/utf8.hpp"
+
+namespace router {
+
+const Router* lookup_route(const Router& root, std::span<const std::string_view> components,
+                           PathParameters& parameters) {
+  const Router* here = &root;
+  for (std::string_view component : components) {
+    std::string name = text::percent_decode(component);
+    if (!text::is_utf8(name)) return nullptr;
+    if (here->match_all.router) {
+      parameters.insert_or_assign(std::string(here->match_all.name), std::move(name));
+      here = here->match_all.router;
+      continue;
+    }
+    auto child = std::ranges::lower_bound(here->subdirectories, name, {}, &Subdirectory::name);
+    if (child == here->subdirectories.end() || child->name != name) return nullptr;
+    here = child->router;
+  }
+  return here;
+}
+
+const ApiMethod* lookup_method(const Router& root, std::span<const std::string_view> components,
+                               std::string_view http_method, PathParameters& parameters) {
+  const Router* node = lookup_route(root, components, parameters);
+  if (!node) return nullptr;
+  if (http_method == "GET") return node->get;
+  if (http_method == "PUT") return node->put;
+  if (http_method == "POST") return node->post;
+  if (http_method == "DELETE") return node->del;
+  return nullptr;
+}
+
+static void write_auth_line(const std::function<void(std::string)>& log, std::string line) {
+  if (!log) throw Error("detected wrong RpcEnvironment type");
+  log(std::move(line));
+}
+
+void RpcEnvironment::log_auth_success(std::string_view auth_id) const {
+  std::string line = fmt::format("successful auth for user '{}'", auth_id);
+  write_auth_line(call_->auth_log, std::move(line));
+}
+
+void RpcEnvironment::log_auth_failure(std::optional<std::string_view> user, std::string_view message) const {
+  std::string line = fmt::format("authentication failure; rhost={}", call_->client_address.value_or("unknown"));
+  if (user) line += fmt::format(" user={}", *user);
+  write_auth_line(call_->auth_log, line + fmt::format(" msg={}", message));
+}
+
+}  // namespace router

@@ -1,0 +1,75 @@
+// The API tree: constant data in the shape of the URLs.
+//
+//   constexpr auto kChildren = subdirectories({{"tasks", &tasks::router}, {"config", &config::router}});
+//   constexpr Router router{.get = &directory_index<kChildren>, .subdirectories = kChildren};
+//   constexpr Router remotes{.get = &kList, .match_all = {"id", &remote}};
+#pragma once
+#include <algorithm>
+#include <array>
+
+#include "router/method.hpp"
+
+namespace router {
+
+struct Router;
+
+struct Subdirectory {
+  std::string_view name;
+  const Router* router;
+};
+
+struct Router {
+  const ApiMethod* get = nullptr;
+  const ApiMethod* put = nullptr;
+  const ApiMethod* post = nullptr;
+  const ApiMethod* del = nullptr;
+  std::span<const Subdirectory> subdirectories = {};  // sorted by name
+  Subdirectory match_all = {};                        // any name continues here, as the value of the named parameter
+};
+
+template <std::size_t N>
+constexpr std::array<Subdirectory, N> subdirectories(const Subdirectory (&list)[N]) {
+  auto sorted = std::to_array(list);
+  std::ranges::sort(sorted, {}, &Subdirectory::name);
+  if (std::ranges::adjacent_find(sorted, {}, &Subdirectory::name) != sorted.end()) throw "a directory is given twice";
+  return sorted;
+}
+
+// Follows percent-encoded path components; path parameters are recorded on the way. Null where the path leads nowhere.
+const Router* lookup_route(const Router& root, std::span<const std::string_view> components,
+                           PathParameters& parameters);
+const ApiMethod* lookup_method(const Router& root, std::span<const std::string_view> components,
+                               std::string_view http_method, PathParameters& parameters);
+
+struct IndexEntry {
+  std::string subdir;
+};
+struct IndexParameters {};  // takes whatever the path above holds
+
+template <const auto& Children>
+std::vector<IndexEntry> list_children(IndexParameters, RpcEnvironment) {
+  std::vector<IndexEntry> entries;
+  for (const Subdirectory& child : Children) entries.push_back({std::string(child.name)});
+  return entries;
+}
+
+}  // namespace router
+
+template <>
+struct schema::describe<router::IndexEntry> {
+  static constexpr Fields fields{field<&router::IndexEntry::subdir>("subdir", "Name of the directory.")};
+  static constexpr Record record{"IndexEntry", "A directory.", fields};
+};
+template <>
+struct schema::describe<router::IndexParameters> {
+  static constexpr Fields<0> fields{};
+  static constexpr Record record{"IndexParameters", "", fields, {.additional = true}};
+};
+
+namespace router {
+
+template <const auto& Children>
+inline constexpr ApiMethod directory_index =
+    api_method<list_children<Children>>({.description = "Directory index.", .access = &anybody});
+
+}  // namespace router

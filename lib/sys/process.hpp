@@ -1,0 +1,49 @@
+// Processes, and the mounts that this one sees. `root` is where /proc is.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <sys/types.h>
+#include <utility>
+#include <vector>
+
+namespace sys {
+
+struct PidStat {
+  pid_t pid = 0;
+  std::uint32_t ppid = 0;
+  char status = 0;          // R, S, D, Z, …
+  std::uint64_t utime = 0;  // clock ticks
+  std::uint64_t stime = 0;
+  std::uint64_t num_threads = 0;
+  std::uint64_t start_time = 0;  // clock ticks after boot
+  std::uint64_t vsize = 0;       // bytes
+  std::int64_t rss = 0;          // bytes
+};
+PidStat read_proc_pid_stat(pid_t pid, const std::string& root = "");
+PidStat parse_proc_pid_stat(std::string_view text);
+
+// The process if it still runs, and is not just another one with the same id. Zombies don't run.
+std::optional<PidStat> check_process_running(pid_t pid, std::uint64_t start_time, const std::string& root = "");
+
+struct MountEntry {
+  std::uint64_t id = 0;
+  std::uint64_t parent = 0;
+  std::pair<std::uint32_t, std::uint32_t> device;  // major, minor
+  // As the kernel writes them: a blank is \040.
+  std::string root;
+  std::string mount_point;
+  std::string mount_options;
+  std::vector<std::pair<std::string, std::optional<std::string>>> tagged_fields;
+  std::string fs_type;
+  std::optional<std::string> mount_source;
+  std::string super_options;
+};
+using MountInfo = std::map<std::uint64_t, MountEntry>;  // by id
+
+MountInfo read_mountinfo(const std::string& root = "");
+MountInfo parse_mountinfo(std::string_view text);
+
+}  // namespace sys

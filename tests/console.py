@@ -1,0 +1,141 @@
+"""Runs the real daemons on their real paths and ports, in namespaces that keep the host untouched."""
+
+import base64
+import ctypes
+import hmac
+import os
+import shutil
+import socket
+import subprocess
+import tempfile
+import time
+from pathlib import Path
+
+from tests.client import Client
+
+BUILD = Path(__file__).parent.parent / "build" / os.environ.get("PRESET", "release")
+PROGRAMS = Path("/usr/local/bin")  # where a private system has the programs of the build
+NAME = "quorvex-fleet-console"
+CONFIG, RUN, STATE, CACHE, LOGS = (
+    Path(f"/{parent}/{NAME}") for parent in ("etc", "run", "var/lib", "var/cache", "var/log"))
+PAGES = [f"/usr/share/javascript/{NAME}/index.hbs", "/usr/share/vxq-xtermjs/index.html.hbs"]
+
+
+def run(*command, **options) -> subprocess.CompletedProcess:
+    return subprocess.run([str(word) for word in command], check=True, capture_output=True, text=True, **options)
+
+
+def wait_for(condition, seconds: float = 10):
+    """Waits until the condition gives something true, and returns that."""
+    end = time.monotonic() + seconds
+    while not (result := condition()):
+        assert time.monotonic() < end, f"waited in vain for {seconds} s"
+        time.sleep(0.01)
+    return result
+
+
+def unshare(namespaces: int) -> None:
+    if ctypes.CDLL(None, use_errno=True).unshare(namespaces) != 0:
+        raise OSError(ctypes.get_errno(), "cannot create namespaces; this needs root")
+
+
+def enter_private_network() -> None:
+    """Gives this thread, and all it starts from now on, a host name and an empty loopback of its own."""
+    unshare(0x04000000 | 0x40000000)  # CLONE_NEWUTS, CLONE_NEWNET
+    socket.sethostname("console")
+    run("ip", "link", "set", "lo", "up")
+
+
+def enter_private_files() -> None:
+    """Whatever this thread, and all it starts, writes below /etc, /run, /usr and /var is seen by them only.
+
+    It is gone when they have ended.
+    """
+    unshare(0x00020000)  # CLONE_NEWNS
+    run("mount", "--make-rprivate", "/")
+    run("mount", "-t", "tmpfs", "layers", "/mnt")
+    run("mount", "-t", "tmpfs", "-o", "mode=755", "run", "/run")
+    for directory in ("etc", "usr", "var"):
+        upper, work = f"/mnt/{directory}/upper", f"/mnt/{directory}/work"
+        os.makedirs(upper), os.makedirs(work)
+        run("mount", "-t", "overlay", "-o", f"lowerdir=/{directory},upperdir={upper},workdir={work}", directory,
+            f"/{directory}")
+    if BUILD.exists():
+        run("mount", "--bind", BUILD / "bin", PROGRAMS)
+
+
+def clear() -> None:
+    """Removes all that the system ever wrote."""
+    for directory in (CONFIG, RUN, STATE, CACHE, LOGS):
+        shutil.rmtree(directory, ignore_errors=True)
+
+
+class Console:
+    """The two daemons. Their output goes to a file, or to where this process writes its own."""
+
+    def __init__(self, output=None):
+        for page in map(Path, PAGES):
+            page.parent.mkdir(parents=True, exist_ok=True)
+            page.write_text("<html>{{ UserName }}</html>")
+        self._output = output
+        self._daemons: list[subprocess.Popen] = []
+        run(PROGRAMS / "zek-privd", "setup")
+
+    def start(self, **environment: str) -> None:
+        """Starts both daemons and waits until they answer."""
+        environment = os.environ | {"NO_COLOR": "1"} | environment
+        as_api_user = ["setpriv", "--reuid", "www-data", "--regid", "www-data", "--init-groups"]
+        for prefix, program, ready in (([], "zek-privd", (RUN / "priv.sock").exists),
+                                       (as_api_user, "zek-apid", self._answers)):
+            daemon = subprocess.Popen([*prefix, PROGRAMS / program], env=environment, stdin=subprocess.DEVNULL,
+                                      stdout=self._output, stderr=self._output, start_new_session=True)
+            self._daemons.append(daemon)
+            wait_for(lambda: daemon.poll() is not None or ready(), 30)
+            assert daemon.poll() is None, f"{program} ended at its start:\n{self.output}"
+
+    def stop(self) -> None:
+        """Asks the daemons to stop, as the service manager does; they must end well."""
+        daemons, self._daemons = self._daemons[::-1], []
+        for daemon in daemons:
+            daemon.send_signal(2)
+            try:
+                assert daemon.wait(20) == 0, f"{daemon.args[-1]} ended with {daemon.returncode}:\n{self.output}"
+            finally:
+                daemon.kill()
+
+    @property
+    def output(self) -> str:
+        """What the daemons wrote; without a journal they log to standard error."""
+        self._output.seek(0)
+        return self._output.read()
+
+    def _answers(self) -> bool:
+        try:
+            return self.client(None).request("GET", "ping").status == 200
+        except OSError:
+            return False
+
+    def client(self, user: str | None = "root@pam", **options) -> Client:
+        """A client that is logged in as this user."""
+        return Client("127.0.0.1", 8443, login_headers(user) if user else {}, **options)
+
+
+def login_headers(user: str, age: int = 0) -> dict[str, str]:
+    """A ticket and a CSRF prevention token as a login gives them, signed here with the system's keys."""
+    issued = f"{int(time.time()) - age:08X}"
+    ticket = f"ZEK:{user}:{issued}"
+    with tempfile.NamedTemporaryFile("w") as text:
+        text.write(ticket)
+        text.flush()
+        signature = subprocess.run(["openssl", "pkeyutl", "-sign", "-rawin", "-inkey", CONFIG / "auth/authkey.key",
+                                    "-in", text.name], check=True, capture_output=True).stdout
+    secret = (CONFIG / "auth/csrf.key").read_bytes()
+    if not secret.endswith(b"="):  # a padded text is the secret as it stands
+        secret = base64.b64decode(secret + b"==")
+    token = hmac.digest(secret, f"{issued}:{user}:".encode(), "sha3_256")
+    return {"Cookie": f"ZEKAuthCookie={ticket}::{_base64(signature)}",
+            "CSRFPreventionToken": f"{issued}:{_base64(token)}"}
+
+
+def _base64(data: bytes) -> str:
+    return base64.b64encode(data).decode().rstrip("=")

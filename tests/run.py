@@ -1,0 +1,51 @@
+"""Runs the console on port 8443 and a small simulated fleet that it manages: ./dev run
+
+Everything stays in build/run; removing that directory starts afresh.
+"""
+
+import shutil
+import signal
+
+from tests.console import BUILD, CACHE, CONFIG, LOGS, STATE, Console, enter_private_files, login_headers, run
+from tests.simulated import Simulation
+
+
+def keep_files() -> None:
+    """Keeps what the daemons write, with the owners and modes that they expect."""
+    for directory, owner, mode in ((CONFIG, "www-data", 0o1770), (STATE, "www-data", 0o755),
+                                   (CACHE, "www-data", 0o755), (LOGS, "root", 0o755)):
+        kept = BUILD.parent / "run" / directory.parent.name
+        kept.mkdir(parents=True, exist_ok=True)
+        shutil.chown(kept, owner, "www-data")
+        kept.chmod(mode)
+        directory.mkdir(exist_ok=True)
+        run("mount", "--bind", kept, directory)
+
+
+def main() -> None:
+    enter_private_files()
+    keep_files()
+    with Simulation() as simulation:
+        remotes = [simulation.cluster("east", nodes=3, guests=20), simulation.cluster("west", nodes=2, guests=10),
+                   simulation.backup_server("vault")]
+        console = Console()
+        console.start()
+        client = console.client()
+        known = {remote["id"] for remote in client.get("remotes/remote")}
+        for remote in remotes:
+            if remote.name in known:
+                client.put(f"remotes/remote/{remote.name}", nodes=remote.registration()["nodes"])
+            else:
+                client.post("remotes/remote", **remote.registration())
+        print("\nThe console serves https://localhost:8443. For the next two hours this lists its fleet:\n"
+              f"curl -k -H 'Cookie: {login_headers('root@pam')['Cookie']}' "
+              "https://localhost:8443/api2/json/resources/list\n", flush=True)
+        signal.signal(signal.SIGTERM, signal.default_int_handler)
+        try:
+            signal.pause()
+        except KeyboardInterrupt:
+            console.stop()
+
+
+if __name__ == "__main__":
+    main()
