@@ -15,6 +15,10 @@
 template <class T>
 using Async = boost::asio::awaitable<T>;
 
+namespace logging {
+class TaskLog;
+}
+
 namespace async {
 
 // One event loop a thread. A coroutine stays on the loop that it was started on, and so do those that it starts there:
@@ -84,8 +88,9 @@ Loop next_loop();
 void spawn(Async<void> work);
 void spawn(Loop loop, Async<void> work);
 
-// The same loop, for coroutines that belong to `context` (see context.hpp).
-Loop with_context(Loop loop, std::shared_ptr<void> context);
+// The same loop, for coroutines that work for the worker task with this log. It follows them over every wait, into
+// blocking() and computing(), and into the coroutines that they start on their own loop.
+Loop with_task_log(Loop loop, std::shared_ptr<logging::TaskLog> log);
 
 // Runs a function that blocks (locks, disks, programs, name look-ups) on another thread. Given up by its caller, it
 // still runs to its end.

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 #include <thread>
 
-#include "async/context.hpp"
+#include "logging/log.hpp"
 
 using namespace std::chrono_literals;
 
@@ -78,9 +78,13 @@ Async<void> limited() {
 }
 TEST(Async, TimeLimitEndsTheWork) { async::run(limited()); }
 
-Async<void> fan_out(int id, std::atomic<int>& wrong) {
-  auto check = [&wrong, id] {
-    if (!async::current_context || *std::static_pointer_cast<int>(async::current_context) != id) ++wrong;
+struct Silent : logging::TaskLog {
+  void write(logging::Level, std::string_view) override {}
+};
+
+Async<void> fan_out(std::atomic<int>& wrong) {
+  auto check = [&wrong, own = logging::current_task_log] {
+    if (!own || logging::current_task_log != own) ++wrong;
   };
   for (int round = 0; round < 20; ++round) {
     co_await async::race(async::all(members(100)), async::sleep(5ms));
@@ -99,16 +103,16 @@ Async<void> fan_out(int id, std::atomic<int>& wrong) {
 Async<void> many(std::atomic<int>& wrong) {
   async::Latch done;
   std::atomic<int> left = 32;
-  auto one = [](int id, std::atomic<int>& lost, std::atomic<int>& count, async::Latch all_done) -> Async<void> {
-    co_await fan_out(id, lost);
+  auto one = [](std::atomic<int>& lost, std::atomic<int>& count, async::Latch all_done) -> Async<void> {
+    co_await fan_out(lost);
     if (--count == 0) all_done.set();
   };
   for (int i = 0; i < 32; ++i)
-    async::spawn(async::with_context(async::next_loop(), std::make_shared<int>(i)), one(i, wrong, left, done));
+    async::spawn(async::with_task_log(async::next_loop(), std::make_shared<Silent>()), one(wrong, left, done));
   co_await done.wait();
-  EXPECT_EQ(async::current_context, nullptr);
+  EXPECT_EQ(logging::current_task_log, nullptr);
 }
-TEST(Async, ContextFollowsCoroutinesThroughRacesAndPools) {
+TEST(Async, TaskLogFollowsCoroutinesThroughRacesAndPools) {
   std::atomic<int> wrong = 0;
   async::run(many(wrong));
   EXPECT_EQ(wrong, 0);

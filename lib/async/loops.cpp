@@ -7,10 +7,9 @@
 #include <boost/asio/detached.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
-#include <cstdio>
 
 #include "async/async.hpp"
-#include "async/context.hpp"
+#include "logging/log.hpp"
 
 namespace asio = boost::asio;
 
@@ -36,11 +35,11 @@ Program& program() {
   return *current;
 }
 
-// Sets the context around every step of the coroutines that run on it.
+// Sets the log of the worker task around every step of the coroutines that run on it.
 template <class Inner>
-struct ContextExecutor {
+struct TaskExecutor {
   Inner inner;
-  std::shared_ptr<void> context;
+  std::shared_ptr<logging::TaskLog> log;
 
   template <class Property>
     requires asio::can_query_v<const Inner&, Property>
@@ -51,31 +50,31 @@ struct ContextExecutor {
     requires asio::can_require_v<const Inner&, Property>
   auto require(const Property& property) const {
     auto next = asio::require(inner, property);
-    return ContextExecutor<decltype(next)>{next, context};
+    return TaskExecutor<decltype(next)>{next, log};
   }
   template <class Property>
     requires asio::can_prefer_v<const Inner&, Property>
   auto prefer(const Property& property) const {
     auto next = asio::prefer(inner, property);
-    return ContextExecutor<decltype(next)>{next, context};
+    return TaskExecutor<decltype(next)>{next, log};
   }
   template <class F>
   void execute(F&& step) const {
-    inner.execute([own = context, step = std::forward<F>(step)]() mutable {
+    inner.execute([own = log, step = std::forward<F>(step)]() mutable {
       struct Restore {
-        std::shared_ptr<void> outer;
-        ~Restore() { current_context = std::move(outer); }
-      } restore{std::exchange(current_context, std::move(own))};
+        std::shared_ptr<logging::TaskLog> outer;
+        ~Restore() { logging::current_task_log = std::move(outer); }
+      } restore{std::exchange(logging::current_task_log, std::move(own))};
       std::move(step)();
     });
   }
-  friend bool operator==(const ContextExecutor&, const ContextExecutor&) noexcept = default;
+  friend bool operator==(const TaskExecutor&, const TaskExecutor&) noexcept = default;
 };
 using PlainLoop = asio::io_context::executor_type;
-static_assert(sizeof(ContextExecutor<PlainLoop>) <= 3 * sizeof(void*), "must fit into Loop without an allocation");
+static_assert(sizeof(TaskExecutor<PlainLoop>) <= 3 * sizeof(void*), "must fit into Loop without an allocation");
 
 void log_failure(const std::exception_ptr& error) {
-  if (error) fmt::print(stderr, "background work failed: {}\n", chain(error));
+  if (error) logging::error("background work failed: {}", chain(error));
 }
 
 }  // namespace
@@ -94,11 +93,11 @@ Loop next_loop() {
 void spawn(Async<void> work) { spawn(next_loop(), std::move(work)); }
 void spawn(Loop loop, Async<void> work) { asio::co_spawn(loop, std::move(work), log_failure); }
 
-Loop with_context(Loop loop, std::shared_ptr<void> context) {
-  const auto* outer = loop.target<ContextExecutor<PlainLoop>>();
+Loop with_task_log(Loop loop, std::shared_ptr<logging::TaskLog> log) {
+  const auto* outer = loop.target<TaskExecutor<PlainLoop>>();
   const auto* plain = outer ? &outer->inner : loop.target<PlainLoop>();
   if (!plain) throw Error("not an event loop of this program");
-  return ContextExecutor<PlainLoop>{*plain, std::move(context)};
+  return TaskExecutor<PlainLoop>{*plain, std::move(log)};
 }
 
 void detail::run(Async<void> main) {

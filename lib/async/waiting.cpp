@@ -9,8 +9,8 @@
 #include <unordered_set>
 
 #include "async/async.hpp"
-#include "async/context.hpp"
 #include "async/loops.hpp"
+#include "logging/log.hpp"
 
 namespace asio = boost::asio;
 
@@ -63,15 +63,15 @@ Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
   auto shared = std::make_shared<Job>(std::move(job));
   auto done = std::make_shared<Wakeup>(co_await asio::this_coro::executor);
   auto& threads = pool == Pool::kBlocking ? blocking_pool() : computing_pool();
-  threads.post([shared, done, own = current_context]() mutable {
-    current_context = std::move(own);
+  threads.post([shared, done, log = logging::current_task_log]() mutable {
+    logging::current_task_log = std::move(log);
     try {
       shared->run();
     } catch (...) {
       shared->error = std::current_exception();
     }
     shared->run = nullptr;
-    current_context.reset();
+    logging::current_task_log.reset();
     shared.reset();
     Wakeup::wake(std::move(done));
   });
