@@ -96,7 +96,7 @@ struct Response {
   Body body;
 
   // With status 101: takes the connection over once the answer is sent, and lives until its coroutine ends.
-  std::move_only_function<Async<void>(std::unique_ptr<Stream>)> upgrade;
+  std::move_only_function<Async<void>(std::shared_ptr<Stream>)> upgrade;
 
   // What the access log says about the answer.
   std::optional<std::string> auth_id, error_message;

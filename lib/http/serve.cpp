@@ -1,0 +1,217 @@
+#include "http/serve.hpp"
+
+#include <ctime>
+
+#include "http/http1.hpp"
+#include "text/utf8.hpp"
+
+namespace http {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kHeadTime = 30s;  // from the first byte of a request to the end of its head
+constexpr auto kCloseTime = 5s;  // for the client to close after the last answer
+constexpr std::uint64_t kSkipped = 64 << 10;
+
+// A request that is being answered. Its body may still be on the way.
+class Exchange {
+ public:
+  explicit Exchange(std::shared_ptr<Socket> socket) : socket_(std::move(socket)) {}
+
+  Async<bool> read_head() {
+    socket_->read_until(Clock::now() + kHeadTime);
+    if (!co_await incoming.read_head(*socket_)) co_return false;
+    socket_->read_until(Socket::kForever);
+    const std::string* expected = incoming.headers.find("Expect");
+    awaits_leave_ = expected && text::equals_ignoring_case(*expected, "100-continue") && !incoming.is_done();
+    co_return true;
+  }
+
+  bool has_arrived() const { return incoming.size().value_or(UINT64_MAX) <= socket_->input.size(); }
+
+  Async<std::string> next_piece() {
+    if (!socket_) throw Error("the request has been answered");
+    const auto socket = socket_;
+    if (std::exchange(awaits_leave_, false)) co_await socket->write("HTTP/1.1 100 Continue\r\n\r\n");
+    const auto begin = Clock::now();
+    socket->read_until(begin + patience_);
+    std::string piece = co_await incoming.next_piece(*socket);
+    socket->read_until(Socket::kForever);
+    patience_ += std::chrono::milliseconds(piece.size()) - (Clock::now() - begin);
+    co_return piece;
+  }
+
+  // Reads the rest of a small body that the service didn't want, so that the connection can go on.
+  Async<bool> skip_rest() {
+    while (!incoming.is_done()) {
+      if (awaits_leave_ || incoming.size().value_or(UINT64_MAX) > kSkipped) co_return false;
+      co_await next_piece();
+    }
+    co_return true;
+  }
+
+  void end() { socket_ = nullptr; }
+
+  IncomingRequest incoming;
+
+ private:
+  std::shared_ptr<Socket> socket_;
+  bool awaits_leave_ = false;       // the client sends its body only when asked to
+  Clock::duration patience_ = 30s;  // left for waiting; every byte of the body adds a millisecond
+};
+
+class RequestBody : public Source {
+ public:
+  explicit RequestBody(std::shared_ptr<Exchange> exchange) : exchange_(std::move(exchange)) {}
+  Async<std::string> next() override { return exchange_->next_piece(); }
+
+ private:
+  std::shared_ptr<Exchange> exchange_;
+};
+
+// Clients may also write the whole address of what they want, as they do for proxies.
+void use_path_only(Request& request) {
+  const auto scheme = request.target.find("://");
+  if (request.target.starts_with('/') || scheme == std::string::npos) return;
+  const auto path = std::min(request.target.find_first_of("/?", scheme + 3), request.target.size());
+  request.headers.set("Host", request.target.substr(scheme + 3, path - scheme - 3));
+  request.target.erase(0, path);
+  if (!request.target.starts_with('/')) request.target.insert(0, "/");
+}
+
+Async<Request> take_request(std::shared_ptr<Exchange> exchange, SocketAddress peer) {
+  auto& incoming = exchange->incoming;
+  Request request{.method = std::move(incoming.method),
+                  .target = std::move(incoming.target),
+                  .headers = std::move(incoming.headers),
+                  .peer = std::move(peer)};
+  use_path_only(request);
+  if (incoming.is_done()) co_return request;
+  if (exchange->has_arrived()) {
+    request.body = co_await exchange->next_piece();
+  } else {
+    const auto size = incoming.size();
+    request.body = Body(std::make_unique<RequestBody>(std::move(exchange)), size);
+  }
+  co_return request;
+}
+
+Async<void> send(Socket& socket, Response response, bool to_head, int version, bool last) {
+  std::string head = fmt::format("HTTP/1.1 {} {}\r\n", response.status, reason_phrase(response.status));
+  append_headers(head, response.headers);
+  if (!response.headers.find("Date")) head.append("Date: ").append(date_now()).append("\r\n");
+  if (response.status == 101) {
+    const std::string* protocol = response.headers.find("Upgrade");
+    head.append("Connection: Upgrade\r\nUpgrade: ").append(protocol ? *protocol : "").append("\r\n");
+  } else if (last) {
+    head += "Connection: close\r\n";
+  } else if (version < 11) {
+    head += "Connection: keep-alive\r\n";
+  }
+
+  if (response.status < 200 || response.status == 204 || response.status == 304) {
+    co_await socket.write(std::move(head) + "\r\n");
+  } else if (to_head) {
+    if (const auto size = response.body.size()) head += fmt::format("Content-Length: {}\r\n", *size);
+    co_await socket.write(std::move(head) + "\r\n");
+  } else {
+    co_await write_message(socket, std::move(head), std::move(response.body), version >= 11);
+  }
+}
+
+// Closing at once would destroy an answer that the client hasn't read yet while it is still sending.
+Async<void> close_gently(Socket& socket) {
+  co_await socket.finish();
+  socket.read_until(Clock::now() + kCloseTime);
+  do {
+    socket.input.clear();
+  } while (co_await socket.fill());
+}
+
+Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
+                        const async::Latch& shutdown) {
+  for (bool last = false; !last;) {
+    socket->read_idle(shutdown);
+    co_await socket->wait_for_input();
+    auto exchange = std::make_shared<Exchange>(socket);
+    int refused = 0;
+    try {
+      if (!co_await exchange->read_head()) co_return;
+    } catch (const Error& error) {
+      refused = error.status();
+      if (refused == 0) throw;
+    }
+    if (refused != 0) {
+      co_await send(*socket, {.status = refused}, false, 11, true);
+      break;
+    }
+
+    const auto& incoming = exchange->incoming;
+    const bool to_head = incoming.method == "HEAD";
+    Request request = co_await take_request(exchange, peer);
+    Response response = co_await answer(service, std::move(request));
+    if (response.status == 101 && response.upgrade) {
+      exchange->end();
+      auto upgrade = std::move(response.upgrade);
+      co_await send(*socket, std::move(response), false, 11, false);
+      co_await upgrade(std::move(socket));
+      co_return;
+    }
+
+    // Whoever still holds the body may be reading it; then only the end of the connection ends the request.
+    const bool can_go_on = exchange.use_count() == 1 && co_await exchange->skip_rest();
+    last = !can_go_on || !incoming.keep_alive() || shutdown.is_set() ||
+           (response.body.streamed() && incoming.version < 11);
+    co_await send(*socket, std::move(response), to_head, incoming.version, last);
+    exchange->end();
+  }
+  co_await close_gently(*socket);
+}
+
+Async<bool> starts_http2(Socket& socket) {
+  socket.read_until(Clock::now() + kHeadTime);
+  while (kHttp2Preface.starts_with(socket.input)) {
+    if (socket.input.size() == kHttp2Preface.size()) co_return true;
+    if (!co_await socket.fill()) co_return false;
+  }
+  co_return socket.input.starts_with(kHttp2Preface);
+}
+
+}  // namespace
+
+std::string date_now() {
+  static thread_local std::time_t written = -1;
+  static thread_local char text[32];
+  if (const std::time_t now = std::time(nullptr); now != written) {
+    std::tm parts{};
+    std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&now, &parts));
+    written = now;
+  }
+  return text;
+}
+
+Async<Response> answer(const Service& service, Request request) {
+  try {
+    co_return co_await service(std::move(request));
+  } catch (const std::exception&) {
+    co_return Response{.status = 500};
+  }
+}
+
+Async<void> serve(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
+                  const async::Latch& shutdown) {
+  struct Closing {
+    std::shared_ptr<Socket> socket;
+    ~Closing() { socket->close(); }
+  } closing{socket};  // whoever still holds the body of a request also holds the socket
+  socket->read_idle(shutdown);
+  co_await socket->wait_for_input();
+  if (co_await starts_http2(*socket)) {
+    co_await serve_http2(std::move(socket), std::move(peer), service, shutdown);
+  } else {
+    co_await serve_http1(std::move(socket), std::move(peer), service, shutdown);
+  }
+}
+
+}  // namespace http

@@ -1,0 +1,318 @@
+#include "http/server.hpp"
+
+#include <arpa/inet.h>
+#include <fstream>
+#include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <openssl/ssl.h>
+#include <sys/socket.h>
+#include <thread>
+#include <unistd.h>
+
+#include "text/error.hpp"
+
+namespace http {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf, testing::EndsWith, testing::HasSubstr, testing::Not, testing::StartsWith;
+
+// A blocking client that shares no code with the server.
+class Client {
+ public:
+  explicit Client(std::uint16_t port) : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    timeval limit{.tv_sec = 20};
+    ::setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+    if (::connect(socket_, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) throw Error("can't connect");
+  }
+  Client(Client&& other) noexcept
+      : socket_(std::exchange(other.socket_, -1)), tls_(std::exchange(other.tls_, nullptr)) {}
+  ~Client() {
+    SSL_free(tls_);
+    if (socket_ >= 0) ::close(socket_);
+  }
+
+  bool start_tls(int newest = TLS1_3_VERSION) {
+    SSL_CTX* context = SSL_CTX_new(TLS_client_method());
+    SSL_CTX_set_max_proto_version(context, newest);
+    SSL_CTX_set_security_level(context, 0);
+    tls_ = SSL_new(context);
+    SSL_CTX_free(context);
+    SSL_set_fd(tls_, socket_);
+    return SSL_connect(tls_) == 1;
+  }
+  std::string certificate_name() const {
+    X509* certificate = SSL_get1_peer_certificate(tls_);
+    char name[64] = {};
+    X509_NAME_get_text_by_NID(X509_get_subject_name(certificate), NID_commonName, name, sizeof name);
+    X509_free(certificate);
+    return name;
+  }
+
+  Client& send(std::string_view bytes) {
+    const auto size = static_cast<int>(bytes.size());
+    const auto sent =
+        tls_ ? SSL_write(tls_, bytes.data(), size) : ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (sent != size) throw Error("can't send");
+    return *this;
+  }
+  // Reads until the text has come, or the end.
+  std::string read_to(std::string_view text) {
+    while (text.empty() || !arrived_.contains(text)) {
+      char room[4096];
+      const auto size = tls_ ? SSL_read(tls_, room, sizeof room) : ::recv(socket_, room, sizeof room, 0);
+      if (size <= 0) {
+        broken_ = size < 0;
+        return std::exchange(arrived_, {});
+      }
+      arrived_.append(room, static_cast<std::size_t>(size));
+    }
+    const auto end = arrived_.find(text) + text.size();
+    std::string taken = arrived_.substr(0, end);
+    arrived_.erase(0, end);
+    return taken;
+  }
+  std::string read_all() { return read_to(""); }
+  bool broken() const { return broken_; }  // reset instead of closed
+
+ private:
+  int socket_;
+  SSL* tls_ = nullptr;
+  std::string arrived_;
+  bool broken_ = false;
+};
+
+// Yields three pieces, or fails after the first.
+class Pieces : public Source {
+ public:
+  explicit Pieces(bool fails) : fails_(fails) {}
+  Async<std::string> next() override {
+    if (fails_ && next_ == 1) throw Error("the disk is gone");
+    co_return next_ < 3 ? std::string(1, static_cast<char>('a' + next_++)) : std::string();
+  }
+
+ private:
+  bool fails_;
+  int next_ = 0;
+};
+
+Async<void> echo_lines(std::shared_ptr<Stream> stream) {
+  for (std::string data = co_await stream->read(); !data.empty(); data = co_await stream->read())
+    co_await stream->write("<" + data + ">");
+}
+
+Async<Response> respond(Request request) {
+  const auto path = request.path();
+  if (path == "/body") {
+    auto body = co_await request.body.read_all(1 << 20);
+    co_return Response{.body = body ? request.method + ":" + *body : "too large"};
+  }
+  if (path == "/early") co_return Response{.status = 403, .body = "no"};
+  if (path == "/empty") co_return Response{.status = 204};
+  if (path == "/slow") co_await async::sleep(300ms);
+  if (path == "/stream") co_return Response{.body = Body(std::make_unique<Pieces>(false))};
+  if (path == "/sized") co_return Response{.body = Body(std::make_unique<Pieces>(false), 3)};
+  if (path == "/broken") co_return Response{.body = Body(std::make_unique<Pieces>(true))};
+  if (path == "/fails") throw Error("never shown");
+  if (path == "/upgrade") co_return Response{.status = 101, .headers = {{"Upgrade", "echo"}}, .upgrade = echo_lines};
+  co_return Response{.headers = {{"X-Host", request.headers.find("Host") ? *request.headers.find("Host") : ""}},
+                     .body = request.target};
+}
+
+class ServerTest : public testing::Test {
+ protected:
+  void start(std::shared_ptr<TlsAcceptorSlot> tls = nullptr) {
+    const int listener = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    ASSERT_EQ(::bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    ASSERT_EQ(::listen(listener, 1024), 0);
+    ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    port_ = ntohs(address.sin_port);
+    server_ = std::thread([this, listener, tls] {
+      async::run(serve_tls(listener, tls, respond, {.log_error = [](const std::string&) {}}, shutdown_));
+      ended_ = true;
+    });
+  }
+  void TearDown() override {
+    shutdown_.set();
+    if (server_.joinable()) server_.join();
+  }
+  std::string ask(std::string_view request) { return Client(port_).send(request).read_all(); }
+
+  std::uint16_t port_ = 0;
+  async::Latch shutdown_;
+  std::atomic<bool> ended_ = false;
+
+ private:
+  std::thread server_;
+};
+
+TEST_F(ServerTest, AnswersByTheRulesOfHttp) {
+  start();
+  const std::string close = " HTTP/1.1\r\nHost: h\r\nConnection: close\r\n";
+  const std::string bad = "HTTP/1.1 400 ";
+  struct Case {
+    std::string request;
+    testing::Matcher<std::string> answer;
+  };
+  const std::vector<Case> cases = {
+      {"GET /a?b=c" + close + "\r\n",
+       AllOf(StartsWith("HTTP/1.1 200 OK\r\nX-Host: h\r\nDate: "), HasSubstr("\r\nContent-Length: 6\r\n"),
+             HasSubstr("\r\nConnection: close\r\n"), EndsWith("\r\n\r\n/a?b=c"))},
+      {"HEAD /a" + close + "\r\n", AllOf(HasSubstr("Content-Length: 2"), EndsWith("\r\n\r\n"))},
+      {"GET http://other:1/x?y" + close + "\r\n", AllOf(HasSubstr("X-Host: other:1"), EndsWith("\r\n\r\n/x?y"))},
+      {"GET http://other?y" + close + "\r\n", EndsWith("\r\n\r\n/?y")},
+      {"GET /empty" + close + "\r\n", AllOf(StartsWith("HTTP/1.1 204 "), Not(HasSubstr("Content-Length")))},
+      {"GET /fails" + close + "\r\n", AllOf(StartsWith("HTTP/1.1 500 "), Not(HasSubstr("never shown")))},
+      {"POST /body" + close + "Content-Length: 3\r\n\r\nabc", EndsWith("\r\n\r\nPOST:abc")},
+      {"POST /body" + close + "Transfer-Encoding: chunked\r\n\r\n1\r\na\r\n2;x=y\r\nbc\r\n0\r\nHost: forged\r\n\r\n",
+       EndsWith("\r\n\r\nPOST:abc")},
+      {"GET /stream" + close + "\r\n",
+       AllOf(HasSubstr("Transfer-Encoding: chunked"), EndsWith("\r\n\r\n1\r\na\r\n1\r\nb\r\n1\r\nc\r\n0\r\n\r\n"))},
+      {"GET /sized" + close + "\r\n", AllOf(HasSubstr("Content-Length: 3"), EndsWith("\r\n\r\nabc"))},
+      {"GET /stream HTTP/1.0\r\nConnection: keep-alive\r\n\r\n",
+       AllOf(Not(HasSubstr("chunked")), EndsWith("\r\n\r\nabc"))},
+      {"GET /a HTTP/1.0\r\n\r\n", EndsWith("/a")},
+      {"nonsense\r\n\r\n", StartsWith(bad)},
+      {"GET /\"forged HTTP/1.1\r\n\r\n", StartsWith(bad)},
+      {"GET /\x80 HTTP/1.1\r\n\r\n", StartsWith(bad)},
+      {"POST /body HTTP/1.1\r\nContent-Length: 3\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", StartsWith(bad)},
+      {"POST /body HTTP/1.1\r\nContent-Length: 3\r\nContent-Length: 4\r\n\r\nabcd", StartsWith(bad)},
+      {"GET / HTTP/1.1\r\nX: " + std::string(70000, 'x') + "\r\n\r\n", StartsWith("HTTP/1.1 431 ")},
+  };
+  for (const Case& c : cases) EXPECT_THAT(ask(c.request), c.answer) << c.request.substr(0, 200);
+}
+
+TEST_F(ServerTest, KeepsTheConnectionWhereItCan) {
+  start();
+  Client client(port_);
+  client.send("GET /1 HTTP/1.1\r\n\r\nGET /2 HTTP/1.1\r\n\r\n");  // both at once
+  client.read_to("/1");
+  client.read_to("/2");
+  client.send("POST /early HTTP/1.1\r\nContent-Length: 10\r\n\r\n01234");  // nobody wants this body
+  client.send("56789GET /3 HTTP/1.1\r\n\r\n");
+  EXPECT_THAT(client.read_to("\r\n\r\nno"), Not(HasSubstr("close")));
+  client.read_to("/3");
+  client.send("POST /body HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n");
+  EXPECT_EQ(client.read_to("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
+  client.send("ok").read_to("POST:ok");
+  client.send("POST /early HTTP/1.1\r\nContent-Length: 10000000\r\n\r\n").send(std::string(1000000, 'x'));
+  EXPECT_THAT(client.read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("no")));
+}
+
+TEST_F(ServerTest, BreaksOffWhatFailedHalfWay) {
+  start();
+  for (const char* version : {"1.1", "1.0"}) {
+    Client client(port_);
+    client.send(fmt::format("GET /broken HTTP/{}\r\n\r\n", version));
+    EXPECT_THAT(client.read_all(), Not(EndsWith("0\r\n\r\n")));
+    EXPECT_TRUE(client.broken());
+  }
+}
+
+TEST_F(ServerTest, HandsTheConnectionOver) {
+  start();
+  Client client(port_);
+  client.send("GET /upgrade HTTP/1.1\r\nUpgrade: echo\r\nConnection: Upgrade\r\n\r\nearly");
+  EXPECT_THAT(client.read_to("\r\n\r\n"),
+              AllOf(StartsWith("HTTP/1.1 101 "), HasSubstr("Connection: Upgrade\r\nUpgrade: echo\r\n")));
+  EXPECT_EQ(client.read_to(">"), "<early>");
+  EXPECT_EQ(client.send("late").read_to(">"), "<late>");
+}
+
+TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
+  start();
+  Client idle(port_), busy(port_), silent(port_), fresh(port_);
+  idle.send("GET /1 HTTP/1.1\r\n\r\n").read_to("/1");
+  busy.send("GET /slow HTTP/1.1\r\n\r\n");
+  std::this_thread::sleep_for(100ms);
+  shutdown_.set();
+  std::this_thread::sleep_for(1500ms);
+  EXPECT_FALSE(ended_);
+  EXPECT_THAT(busy.read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("/slow")));
+  EXPECT_THAT(idle.send("GET /2 HTTP/1.1\r\n\r\n").read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("/2")));
+  EXPECT_THAT(fresh.send("GET /3 HTTP/1.1\r\n\r\n").read_all(), EndsWith("/3"));
+  EXPECT_EQ(silent.read_all(), "");
+  EXPECT_FALSE(silent.broken());
+  EXPECT_THROW(Client{port_}, Error);
+}
+
+class TlsTest : public ServerTest {
+ protected:
+  void SetUp() override {
+    folder_ = testing::TempDir() + "http-tls-test-" + std::to_string(::getpid());
+    std::filesystem::create_directories(folder_);
+    make_certificate("first");
+    tls_ = std::make_shared<TlsAcceptorSlot>(folder_ / "key", folder_ / "pem");
+    start(tls_);
+  }
+  void TearDown() override {
+    ServerTest::TearDown();
+    std::filesystem::remove_all(folder_);
+  }
+  void make_certificate(const std::string& name) {
+    const auto command = fmt::format(
+        "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN={0} -keyout {1}/key "
+        "-out {1}/pem 2>/dev/null",
+        name, folder_.string());
+    ASSERT_EQ(std::system(command.c_str()), 0);
+  }
+  Client connect() {
+    Client client(port_);
+    EXPECT_TRUE(client.start_tls());
+    return client;
+  }
+
+  std::filesystem::path folder_;
+  std::shared_ptr<TlsAcceptorSlot> tls_;
+};
+
+TEST_F(TlsTest, TellsTlsFromPlain) {
+  EXPECT_THAT(connect().send("GET /a HTTP/1.1\r\nConnection: close\r\n\r\n").read_all(), EndsWith("/a"));
+  const std::string rest = "/index.html HTTP/1.1\r\nHost: h:8443\r\nConnection: close\r\n\r\n";
+  EXPECT_THAT(ask("GET " + rest), AllOf(StartsWith("HTTP/1.1 301 "), HasSubstr("\r\nLocation: https://h:8443\r\n")));
+  EXPECT_THAT(ask("POST " + rest), StartsWith("HTTP/1.1 308 "));
+  EXPECT_THAT(ask("GET / HTTP/1.0\r\n\r\n"), StartsWith("HTTP/1.1 400 "));
+  EXPECT_FALSE(Client(port_).start_tls(TLS1_1_VERSION));
+}
+
+TEST_F(TlsTest, ExchangesItsCertificate) {
+  Client old = connect();
+  make_certificate("second");
+  tls_->reload();
+  EXPECT_EQ(connect().certificate_name(), "second");
+  EXPECT_EQ(old.certificate_name(), "first");
+  old.send("GET /a HTTP/1.1\r\n\r\n").read_to("/a");
+
+  const auto failure = [this] {
+    try {
+      tls_->reload();
+    } catch (const Error& error) {
+      return error.message();
+    }
+    return std::string();
+  };
+  std::filesystem::copy(folder_ / "key", folder_ / "saved");
+  make_certificate("third");
+  std::filesystem::rename(folder_ / "saved", folder_ / "key");
+  EXPECT_EQ(failure(), "private key does not match certificate");
+  std::filesystem::remove(folder_ / "key");
+  EXPECT_THAT(failure(), StartsWith("Failed to read from private key file \""));
+  EXPECT_EQ(connect().certificate_name(), "second");
+}
+
+TEST_F(TlsTest, ServesOthersBesideSlowClients) {
+  std::vector<std::unique_ptr<Client>> slow;
+  for (int i = 0; i < 500; ++i) {
+    slow.push_back(std::make_unique<Client>(port_));
+    slow.back()->send(std::string_view("\x16\x03\x01\x02\x00\x01", i % 2 ? 6 : 3));
+  }
+  const auto begin = std::chrono::steady_clock::now();
+  for (int i = 0; i < 10; ++i) connect().send("GET /a HTTP/1.1\r\n\r\n").read_to("/a");
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
+}
+
+}  // namespace
+}  // namespace http

@@ -1,0 +1,244 @@
+#include "http/socket.hpp"
+
+#include <array>
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <openssl/err.h>
+#include <sys/socket.h>
+#include <system_error>
+
+namespace http {
+
+namespace asio = boost::asio;
+using namespace std::chrono_literals;
+
+constexpr auto kTick = 1s;
+constexpr auto kLastIdle = 5s;
+constexpr auto kStall = 60s;
+
+// One for each loop.
+class Watch : public asio::execution_context::service {
+ public:
+  using key_type = Watch;
+  static asio::execution_context::id id;
+
+  explicit Watch(asio::execution_context& loop) : service(loop), timer_(static_cast<asio::io_context&>(loop)) {}
+
+  void add(Watched& member) {
+    members_.push_back(member);
+    if (!running_) tick();
+  }
+
+ private:
+  using Members = boost::intrusive::list<Watched, boost::intrusive::constant_time_size<false>>;
+
+  void tick() {
+    running_ = true;
+    timer_.expires_after(kTick);
+    timer_.async_wait([this](boost::system::error_code error) {
+      if (error) return;
+      const auto now = Clock::now();
+      for (Watched& member : members_) member.check(now);
+      running_ = false;
+      if (!members_.empty()) tick();
+    });
+  }
+
+  void shutdown() override { timer_.cancel(); }
+
+  Members members_;
+  asio::steady_timer timer_;
+  bool running_ = false;
+};
+asio::execution_context::id Watch::id;
+
+Watched::Watched(const async::Loop& loop) {
+  asio::use_service<Watch>(asio::query(loop, asio::execution::context)).add(*this);
+}
+
+std::string take_tls_error() {
+  const auto code = ERR_peek_error();
+  std::array<char, 256> text{};
+  ERR_error_string_n(code, text.data(), text.size());
+  ERR_clear_error();
+  return code ? text.data() : "the connection was closed";
+}
+
+// OpenSSL's own socket writer raises SIGPIPE when the peer has gone.
+static const BIO_METHOD* quiet_socket() {
+  static const BIO_METHOD* const method = [] {
+    BIO_METHOD* own = BIO_meth_new(BIO_TYPE_SOCKET, "quiet socket");
+    BIO_meth_set_read(own, BIO_meth_get_read(BIO_s_socket()));
+    BIO_meth_set_ctrl(own, BIO_meth_get_ctrl(BIO_s_socket()));
+    BIO_meth_set_create(own, BIO_meth_get_create(BIO_s_socket()));
+    BIO_meth_set_destroy(own, BIO_meth_get_destroy(BIO_s_socket()));
+    BIO_meth_set_write(own, [](BIO* bio, const char* data, int size) {
+      const auto sent = static_cast<int>(::send(static_cast<int>(BIO_get_fd(bio, nullptr)), data, size, MSG_NOSIGNAL));
+      BIO_clear_retry_flags(bio);
+      if (sent <= 0 && BIO_sock_should_retry(sent)) BIO_set_retry_write(bio);
+      return sent;
+    });
+    return own;
+  }();
+  return method;
+}
+
+Socket::Socket(Handle handle) : Watched(handle.get_executor()), handle_(std::move(handle)) {
+  handle_.native_non_blocking(true);
+}
+
+Socket::~Socket() { close(); }
+
+Async<void> Socket::handshake(Tls tls) {
+  BIO* bio = BIO_new(quiet_socket());
+  if (!bio) throw Error("{}", take_tls_error());
+  BIO_set_fd(bio, handle_.native_handle(), BIO_NOCLOSE);
+  SSL_set_bio(tls.get(), bio, bio);
+  SSL_set_mode(tls.get(),
+               SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER | SSL_MODE_RELEASE_BUFFERS);
+  SSL_set_read_ahead(tls.get(), 1);
+  tls_ = std::move(tls);
+  while (true) {
+    ERR_clear_error();
+    const auto done = tls_result(SSL_do_handshake(tls_.get()));
+    if (done && *done == 0) throw Error("the peer closed the connection");
+    if (done) co_return;
+    co_await wait(done.error());
+  }
+}
+
+Async<std::string> Socket::read() {
+  if (input.empty()) co_await fill();
+  co_return std::exchange(input, {});
+}
+
+Async<void> Socket::write(std::string data) {
+  for (std::string_view left = data; !left.empty();) {
+    if (const auto sent = try_write(left)) {
+      left.remove_prefix(*sent);
+    } else {
+      write_end_ = Clock::now() + kStall;
+      co_await wait(sent.error());
+      write_end_ = kForever;
+    }
+  }
+}
+
+Async<void> Socket::finish() {
+  if (tls_) SSL_shutdown(tls_.get());
+  ERR_clear_error();
+  boost::system::error_code ignored;
+  handle_.shutdown(Handle::shutdown_send, ignored);
+  co_return;
+}
+
+Async<void> Socket::wait_for_input() {
+  if (!input.empty() || (tls_ && SSL_has_pending(tls_.get()))) co_return;
+  std::string().swap(input);
+  co_await wait(Handle::wait_read);
+}
+
+Async<bool> Socket::fill() {
+  while (true) {
+    const auto got = try_read();
+    if (got) co_return *got > 0;
+    co_await wait(got.error());
+  }
+}
+
+void Socket::read_until(Clock::time_point end) {
+  read_end_ = end;
+  closing_ = nullptr;
+  idle_ = false;
+}
+
+void Socket::read_idle(const async::Latch& closing) {
+  read_end_ = kForever;
+  closing_ = &closing;
+  idle_ = true;
+}
+
+void Socket::close() {
+  if (!handle_.is_open()) return;
+  if (tls_ && SSL_is_init_finished(tls_.get())) SSL_shutdown(tls_.get());
+  ERR_clear_error();
+  boost::system::error_code ignored;
+  handle_.close(ignored);
+}
+
+void Socket::break_off() {
+  boost::system::error_code ignored;
+  handle_.set_option(asio::socket_base::linger(true, 0), ignored);
+  handle_.close(ignored);
+}
+
+// The number of a closed descriptor may belong to another connection by now.
+void Socket::check_open() const {
+  if (!handle_.is_open()) throw Error("the connection is closed");
+}
+
+Socket::Moved Socket::try_read() {
+  check_open();
+  static thread_local std::array<char, 16384> room;
+  Moved got;
+  if (tls_) {
+    ERR_clear_error();
+    got = tls_result(SSL_read(tls_.get(), room.data(), room.size()));
+  } else {
+    const auto size = ::recv(handle_.native_handle(), room.data(), room.size(), 0);
+    if (size < 0 && (errno == EAGAIN || errno == EINTR)) return std::unexpected(Handle::wait_read);
+    if (size < 0) throw std::system_error(errno, std::system_category());
+    got = static_cast<std::size_t>(size);
+  }
+  if (got) input.append(room.data(), *got);
+  return got;
+}
+
+Socket::Moved Socket::try_write(std::string_view data) {
+  check_open();
+  if (tls_) {
+    ERR_clear_error();
+    return tls_result(
+        SSL_write(tls_.get(), data.data(), static_cast<int>(std::min<std::size_t>(data.size(), 1 << 20))));
+  }
+  const auto size = ::send(handle_.native_handle(), data.data(), data.size(), MSG_NOSIGNAL);
+  if (size < 0 && (errno == EAGAIN || errno == EINTR)) return std::unexpected(Handle::wait_write);
+  if (size < 0) throw std::system_error(errno, std::system_category());
+  return static_cast<std::size_t>(size);
+}
+
+Socket::Moved Socket::tls_result(int result) const {
+  if (result > 0) return static_cast<std::size_t>(result);
+  switch (SSL_get_error(tls_.get(), result)) {
+    case SSL_ERROR_WANT_READ:
+      return std::unexpected(Handle::wait_read);
+    case SSL_ERROR_WANT_WRITE:
+      return std::unexpected(Handle::wait_write);
+    case SSL_ERROR_ZERO_RETURN:
+      return 0;
+    default:
+      throw Error("{}", take_tls_error());
+  }
+}
+
+Async<void> Socket::wait(Readiness readiness) {
+  const auto [error] = co_await handle_.async_wait(readiness, asio::as_tuple(asio::use_awaitable));
+  if (error && timed_out_) throw async::TimedOut("the peer is too slow");
+  if (error) throw boost::system::system_error(error);
+}
+
+void Socket::check(Clock::time_point now) {
+  if (closing_ && closing_->is_set()) {
+    read_end_ = now + kLastIdle;
+    closing_ = nullptr;
+  }
+  if (now < std::min(read_end_, write_end_)) return;
+  boost::system::error_code ignored;
+  if (idle_ && handle_.available(ignored) > 0) return;  // the next message came at the last moment
+  timed_out_ = true;
+  handle_.cancel(ignored);
+}
+
+}  // namespace http

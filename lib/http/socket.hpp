@@ -1,0 +1,82 @@
+// A connected socket, with TLS or without. Includes Asio operations: only for the sources of this library.
+#pragma once
+#include <boost/asio/generic/stream_protocol.hpp>
+#include <boost/intrusive/list.hpp>
+#include <chrono>
+#include <openssl/ssl.h>
+
+#include "http/message.hpp"
+
+namespace http {
+
+using Clock = std::chrono::steady_clock;
+
+// Looked at once a second by its loop, so that thousands of connections need only one timer.
+class Watched : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
+ protected:
+  explicit Watched(const async::Loop& loop);
+  ~Watched() = default;
+
+ private:
+  friend class Watch;
+  virtual void check(Clock::time_point now) = 0;
+};
+
+struct FreeSsl {
+  void operator()(SSL* tls) const { SSL_free(tls); }
+};
+using Tls = std::unique_ptr<SSL, FreeSsl>;
+
+// What OpenSSL says about its last failure on this thread.
+std::string take_tls_error();
+
+class Socket final : public Stream, Watched {
+ public:
+  using Handle = boost::asio::generic::stream_protocol::socket;
+  static constexpr auto kForever = Clock::time_point::max();
+
+  explicit Socket(Handle handle);
+  ~Socket() override;
+
+  // Makes it a TLS connection, in the role that `tls` was prepared for.
+  Async<void> handshake(Tls tls);
+  SSL* tls() const { return tls_.get(); }
+  Handle& handle() { return handle_; }
+
+  Async<std::string> read() override;
+  Async<void> write(std::string data) override;  // gives up when the peer takes nothing for a minute
+  Async<void> finish() override;
+
+  Async<void> wait_for_input();  // holds no buffer meanwhile
+  Async<bool> fill();            // appends what has arrived to `input`; false at the end
+  std::string input;             // arrived and not yet taken
+
+  // Reading throws TimedOut once `end` has passed.
+  void read_until(Clock::time_point end);
+  // The same for a connection between two messages: it may wait for ever, but only 5 s more once `closing` is set.
+  void read_idle(const async::Latch& closing);
+
+  void close();
+  void break_off();  // ends the connection so that the peer can't take what it got for complete
+
+ private:
+  using Readiness = boost::asio::socket_base::wait_type;
+  using Moved = std::expected<std::size_t, Readiness>;  // bytes, or what must be waited for first
+
+  void check_open() const;
+  Moved try_read();
+  Moved try_write(std::string_view data);
+  Moved tls_result(int result) const;
+  Async<void> wait(Readiness readiness);
+  void check(Clock::time_point now) override;
+
+  Handle handle_;
+  Tls tls_;
+  Clock::time_point read_end_ = kForever;
+  Clock::time_point write_end_ = kForever;
+  const async::Latch* closing_ = nullptr;
+  bool idle_ = false;
+  bool timed_out_ = false;
+};
+
+}  // namespace http

@@ -1,0 +1,84 @@
+#include "http/tls.hpp"
+
+#include <fstream>
+#include <iterator>
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/ssl.h>
+#include <system_error>
+
+#include "http/socket.hpp"
+#include "text/error.hpp"
+#include "text/quote.hpp"
+
+namespace http {
+namespace {
+
+constexpr const char* kTls12Ciphers =
+    "ECDHE-ECDSA-AES128-GCM-SHA256:ECDHE-RSA-AES128-GCM-SHA256:ECDHE-ECDSA-AES256-GCM-SHA384:"
+    "ECDHE-RSA-AES256-GCM-SHA384:ECDHE-ECDSA-CHACHA20-POLY1305:ECDHE-RSA-CHACHA20-POLY1305:"
+    "DHE-RSA-AES128-GCM-SHA256:DHE-RSA-AES256-GCM-SHA384";
+constexpr const char* kTls13Suites = "TLS_AES_128_GCM_SHA256:TLS_AES_256_GCM_SHA384:TLS_CHACHA20_POLY1305_SHA256";
+
+// Throws the message with what OpenSSL says as its cause.
+void check(bool done, const char* message) {
+  if (!done) throw with_context(message, std::make_exception_ptr(Error("{}", take_tls_error())));
+}
+
+std::string read_file(const std::filesystem::path& path, const char* message) {
+  std::ifstream file(path, std::ios::binary);
+  std::string content{std::istreambuf_iterator<char>(file), {}};
+  if (!file)
+    throw with_context(message + text::quoted(path.string()),
+                       std::make_exception_ptr(std::system_error(errno, std::system_category())));
+  return content;
+}
+
+std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key,
+                                             const std::filesystem::path& certificate) {
+  ERR_clear_error();
+  constexpr const char* kFailed = "failed to create TLS acceptor";
+  std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_method()), SSL_CTX_free);
+  check(context != nullptr, kFailed);
+  SSL_CTX* tls = context.get();
+  SSL_CTX_set_options(tls, SSL_OP_CRYPTOPRO_TLSEXT_BUG | SSL_OP_NO_COMPRESSION | SSL_OP_TLSEXT_PADDING |
+                               SSL_OP_SAFARI_ECDHE_ECDSA_BUG | SSL_OP_NO_RENEGOTIATION);
+  check(SSL_CTX_set_min_proto_version(tls, TLS1_2_VERSION), kFailed);
+  std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> group(EVP_PKEY_CTX_new_id(EVP_PKEY_DH, nullptr),
+                                                                    EVP_PKEY_CTX_free);
+  EVP_PKEY* parameters = nullptr;
+  check(group && EVP_PKEY_paramgen_init(group.get()) > 0 && EVP_PKEY_CTX_set_dh_nid(group.get(), NID_ffdhe2048) > 0 &&
+            EVP_PKEY_paramgen(group.get(), &parameters) > 0 && SSL_CTX_set0_tmp_dh_pkey(tls, parameters),
+        kFailed);
+  check(SSL_CTX_set_cipher_list(tls, kTls12Ciphers) && SSL_CTX_set_ciphersuites(tls, kTls13Suites), kFailed);
+
+  const std::string pem = read_file(key, "Failed to read from private key file ");
+  std::unique_ptr<BIO, decltype(&BIO_free)> bytes(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free);
+  std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> private_key(
+      PEM_read_bio_PrivateKey(bytes.get(), nullptr, nullptr, const_cast<char*>("")), EVP_PKEY_free);  // never asks
+  if (!private_key) throw Error("{}", take_tls_error());
+  check(SSL_CTX_use_PrivateKey(tls, private_key.get()), "failed to set tls acceptor private key file");
+  read_file(certificate, "Failed to open certificate at ");
+  check(SSL_CTX_use_certificate_chain_file(tls, certificate.c_str()),
+        "failed to set tls acceptor certificate chain file");
+  check(SSL_CTX_check_private_key(tls), "private key does not match certificate");
+  return context;
+}
+
+}  // namespace
+
+TlsAcceptorSlot::TlsAcceptorSlot(std::filesystem::path key, std::filesystem::path certificate)
+    : key_(std::move(key)), certificate_(std::move(certificate)), context_(create_tls_acceptor(key_, certificate_)) {}
+
+void TlsAcceptorSlot::reload() {
+  auto fresh = create_tls_acceptor(key_, certificate_);
+  std::lock_guard lock(mutex_);
+  context_.swap(fresh);
+}
+
+std::shared_ptr<SSL_CTX> TlsAcceptorSlot::context() const {
+  std::lock_guard lock(mutex_);
+  return context_;
+}
+
+}  // namespace http
