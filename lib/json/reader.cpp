@@ -283,10 +283,8 @@ void ValueReader::leave_array(std::size_t taken) {
   if (length != taken) throw Error("invalid length {}, expected fewer elements in array", length);
 }
 
-JsonValue read_value(Reader& in, const Token& token) {
+JsonValue scalar_value(const Token& token) {
   switch (token.kind) {
-    case Token::null:
-      return nullptr;
     case Token::boolean:
       return token.flag;
     case Token::unsigned_integer:
@@ -297,22 +295,27 @@ JsonValue read_value(Reader& in, const Token& token) {
       return token.number;
     case Token::string:
       return std::string(token.text);
-    case Token::array: {
-      JsonValue list = JsonValue::array();
-      while (in.next_element()) list.push_back(read_value(in, in.take()));
-      return list;
-    }
-    case Token::object: {
-      JsonValue object = JsonValue::object();
-      std::string_view next;
-      while (in.next_member(next)) {
-        std::string name(next);
-        object[std::move(name)] = read_value(in, in.take());
-      }
-      return object;
-    }
+    default:
+      return nullptr;
   }
-  return nullptr;
+}
+
+JsonValue read_value(Reader& in, const Token& token) {
+  if (token.kind == Token::array) {
+    JsonValue list = JsonValue::array();
+    while (in.next_element()) list.push_back(read_value(in, in.take()));
+    return list;
+  }
+  if (token.kind == Token::object) {
+    JsonValue object = JsonValue::object();
+    std::string_view next;
+    while (in.next_member(next)) {
+      std::string name(next);
+      object[std::move(name)] = read_value(in, in.take());
+    }
+    return object;
+  }
+  return scalar_value(token);
 }
 
 JsonValue parse(std::string_view text) {

@@ -40,6 +40,8 @@ class Reader {
  public:
   // Whether numbers and flags may also come as texts; the record that is being read sets it for each member.
   bool lenient = false;
+  // Whether all texts were checked by their schemas before: structured ones are then read without a second check.
+  bool verified = false;
 
   virtual ~Reader() = default;
 
@@ -111,6 +113,7 @@ class ValueReader final : public Reader {
   std::vector<Open> open_;
 };
 
+JsonValue scalar_value(const Token& token);
 JsonValue read_value(Reader& in, const Token& token);
 JsonValue parse(std::string_view text);
 

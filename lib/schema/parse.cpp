@@ -12,13 +12,14 @@ namespace schema {
 namespace {
 
 // A scalar read by a schema. The two dialects differ in what they say of a wrong text only.
-json::Token scalar_from_text(const Schema& schema, std::string_view text) {
+json::Token scalar_from_text(const Schema& schema, std::string_view text, bool verified = false) {
   try {
     if (schema.as<BooleanSchema>()) return json::Token::of(parse_boolean(text));
   } catch (const Error&) {
     throw Error("not a boolean: {}", text::quoted(text));
   }
-  auto check = [](auto verify) {
+  auto check = [&](auto verify) {
+    if (verified) return;
     try {
       verify();
     } catch (const ParameterError&) {
@@ -83,7 +84,7 @@ class TextVerifier {
     auto below = [&](std::string_view key) {
       return path.empty() ? std::string(key) : fmt::format("{}/{}", path, key);
     };
-    std::vector<std::string> seen;
+    std::vector<std::string_view> seen;
     for (PropertyEntries entries(schema, text); entries.next();) {
       std::string place = below(entries.key);
       if (!entries.property && !additional_properties(schema)) {
@@ -91,7 +92,7 @@ class TextVerifier {
         continue;
       }
       if (std::ranges::find(seen, entries.key) != seen.end()) errors.push_error(place, "duplicate key");
-      seen.emplace_back(entries.key);
+      seen.push_back(entries.key);
       if (entries.property) record(place, *entries.property->schema, entries.value);
     }
     std::vector<std::string_view> missing;
@@ -136,25 +137,29 @@ bool parse_boolean(std::string_view text) {
   throw Error("Unable to parse boolean option.");
 }
 
-JsonValue parse_simple_value(const Schema& schema, std::string_view text) {
-  if (schema.as<BooleanSchema>()) return parse_boolean(text);
+json::Token parse_simple_token(const Schema& schema, std::string_view text) {
+  if (schema.as<BooleanSchema>()) return json::Token::of(parse_boolean(text));
   if (const auto* integer = schema.as<IntegerSchema>()) {
     std::int64_t value = text::parse_integer(text);
     check_integer_constraints(*integer, value);
-    return value < 0 ? JsonValue(value) : JsonValue(static_cast<std::uint64_t>(value));
+    return json::Token::of(value);
   }
   if (const auto* number = schema.as<NumberSchema>()) {
     double value = text::parse_number(text);
     check_number_constraints(*number, value);
     if (!std::isfinite(value)) throw Error("number must be finite");
-    return value;
+    return json::Token::of(value);
   }
   if (const auto* string = schema.as<StringSchema>()) {
     check_string_constraints(*string, text);
-    return text;
+    return json::Token::of(text);
   }
   throw Error(schema.as<NullSchema>() ? "internal error - found Null schema."
                                       : "unable to parse complex (sub) objects.");
+}
+
+JsonValue parse_simple_value(const Schema& schema, std::string_view text) {
+  return json::scalar_value(parse_simple_token(schema, text));
 }
 
 JsonValue parse_query_parameters(const Schema& schema, const TextPairs& pairs, bool test_required) {
@@ -229,7 +234,7 @@ json::Token PropertyReader::take() {
     next_piece_ = 0;
     return json::Token::start(json::Token::array);
   }
-  return scalar_from_text(*schema_, text_);
+  return scalar_from_text(*schema_, text_, verified);
 }
 
 bool PropertyReader::next_member(std::string_view& name) {

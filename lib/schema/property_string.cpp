@@ -12,8 +12,8 @@ bool PropertySplitter::next() {
   key.reset();
   std::string_view text = rest_;
   if (!text.starts_with('"')) {
-    std::size_t end = text.find_first_of("=,");
-    if (end != text.npos && text[end] == '=') {
+    std::size_t end = std::ranges::find_if(text, [](char c) { return c == '=' || c == ','; }) - text.begin();
+    if (end < text.size() && text[end] == '=') {
       key = text.substr(0, end);
       text.remove_prefix(end + 1);
     }

@@ -29,6 +29,7 @@ const SchemaPropertyEntry* find(std::span<const SchemaPropertyEntry> properties,
 
 void append_properties(const Schema& schema, std::vector<const SchemaPropertyEntry*>& out) {
   if (const auto* object = schema.as<ObjectSchema>()) {
+    out.reserve(out.size() + object->properties.size());
     for (const SchemaPropertyEntry& property : object->properties) out.push_back(&property);
   } else if (const auto* all_of = schema.as<AllOfSchema>()) {
     for (const Schema* member : all_of->members) append_properties(*member, out);

@@ -21,8 +21,8 @@ struct ValueCodec<PropertyString<T>> {
   }
   static void read(json::Reader& in, const json::Token& token, PropertyString<T>& value) {
     if (token.kind != json::Token::string) in.refuse_type(token, "a property string");
-    std::string text(token.text);
-    PropertyReader inner(&describe<T>::record.schema, text);
+    PropertyReader inner(&describe<T>::record.schema, token.text);
+    inner.verified = in.verified;
     try {
       ValueCodec<T>::read(inner, inner.take(), value);
     } catch (const Error& error) {
@@ -50,8 +50,8 @@ struct ValueCodec<ListText<T>> {
   }
   static void read(json::Reader& in, const json::Token& token, ListText<T>& list) {
     if (token.kind != json::Token::string) in.refuse_type(token, "a string");
-    std::string text(token.text);
-    PropertyReader inner(&kList, text);
+    PropertyReader inner(&kList, token.text);
+    inner.verified = in.verified;
     try {
       ValueCodec<std::vector<T>>::read(inner, inner.take(), list);
     } catch (const Error& error) {

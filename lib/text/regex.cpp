@@ -10,11 +10,30 @@ namespace text {
 namespace {
 
 // RE2 knows \d and \s as ASCII classes only.
-std::string with_unicode_classes(std::string pattern) {
-  static const re2::RE2 digit(R"(\\d)"), space(R"(\\s)");
-  re2::RE2::GlobalReplace(&pattern, digit, R"(\\p{Nd})");
-  re2::RE2::GlobalReplace(&pattern, space, R"([\\t-\\r \\x{85}\\p{Z}])");
-  return pattern;
+std::string with_unicode_classes(std::string_view pattern) {
+  std::string out;
+  bool in_brackets = false;
+  for (std::size_t i = 0; i < pattern.size(); ++i) {
+    if (pattern[i] == '\\' && i + 1 < pattern.size()) {
+      char escaped = pattern[++i];
+      if (escaped == 'd') {
+        out += R"(\p{Nd})";
+      } else if (escaped == 's') {
+        out += in_brackets ? R"(\t-\r \x{85}\p{Z})" : R"([\t-\r \x{85}\p{Z}])";
+      } else {
+        out += {'\\', escaped};
+      }
+    } else if (in_brackets && pattern.substr(i).starts_with("[:")) {  // a named class
+      std::size_t end = pattern.find(":]", i);
+      out += pattern.substr(i, end - i + 2);
+      i = end + 1;
+    } else {
+      if (pattern[i] == '[') in_brackets = true;
+      if (pattern[i] == ']') in_brackets = false;
+      out += pattern[i];
+    }
+  }
+  return out;
 }
 
 }  // namespace
@@ -34,6 +53,8 @@ const re2::RE2& Regex::compiled() const {
   return *first;
 }
 
-bool Regex::matches(std::string_view text) const { return re2::RE2::PartialMatch(text, compiled()); }
+bool Regex::matches(std::string_view text) const {
+  return compiled().Match(text, 0, text.size(), re2::RE2::UNANCHORED, nullptr, 0);
+}
 
 }  // namespace text

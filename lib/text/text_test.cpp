@@ -4,6 +4,7 @@
 #include "text/base64.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
+#include "text/regex.hpp"
 #include "text/system_error.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
@@ -101,6 +102,15 @@ TEST(Url, DecodesAndEncodes) {
   EXPECT_EQ(percent_encode("a b/\u00FC~"), "a%20b%2F%C3%BC~");
   std::vector<std::pair<std::string, std::string>> expected{{"a", "1 2"}, {"b", ""}, {"c", "x=y"}, {"d", "\uFFFD"}};
   EXPECT_EQ(parse_form("a=1+2&&b&c=x=y&d=%FF"), expected);
+}
+
+constinit Regex name_pattern{R"(^[^\s:[:cntrl:]]+@\d\s?$)"};
+
+TEST(Regexes, KnowUnicodeClassesAndTheAbsoluteEnd) {
+  for (std::string_view good : {"user@1", "a.b\\@\u0663", "\u00FC@2\u2003"})
+    EXPECT_TRUE(name_pattern.matches(good)) << good;
+  for (std::string_view bad : {"us er@1", "us\u2003er@1", "a:b@1", "a\x01@1", "a@1 \n"})
+    EXPECT_FALSE(name_pattern.matches(bad)) << quoted(bad);
 }
 
 TEST(Errors, KeepTheirCauseAndStatus) {

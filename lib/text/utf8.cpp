@@ -35,6 +35,9 @@ Decoded decode(std::string_view bytes) {
   return {character, length};
 }
 
+// Most texts have nothing to trim: one look at the byte says so.
+bool is_visible_ascii(char c) { return c > ' ' && c < '\x7F'; }
+
 // Most text is ASCII: looks at 32 bytes at a time.
 std::size_t ascii_prefix(std::string_view bytes) {
   std::size_t i = 0;
@@ -101,7 +104,7 @@ bool is_white_space(char32_t c) {
 }
 
 std::string_view trim_end(std::string_view utf8) {
-  while (!utf8.empty()) {
+  while (!utf8.empty() && !is_visible_ascii(utf8.back())) {
     std::size_t start = utf8.size() - 1;
     while (start > 0 && (utf8[start] & 0xC0) == 0x80) --start;
     if (!is_white_space(decode(utf8.substr(start)).character)) break;
@@ -110,14 +113,16 @@ std::string_view trim_end(std::string_view utf8) {
   return utf8;
 }
 
-std::string_view trim(std::string_view utf8) {
-  while (!utf8.empty()) {
+std::string_view trim_start(std::string_view utf8) {
+  while (!utf8.empty() && !is_visible_ascii(utf8.front())) {
     Decoded next = decode(utf8);
     if (!is_white_space(next.character)) break;
     utf8.remove_prefix(next.length);
   }
-  return trim_end(utf8);
+  return utf8;
 }
+
+std::string_view trim(std::string_view utf8) { return trim_end(trim_start(utf8)); }
 
 bool has_control_character(std::string_view utf8) {
   while (!utf8.empty()) {

@@ -17,6 +17,7 @@ void append_character(std::string& out, char32_t character);
 char32_t take_character(std::string_view& utf8);
 
 std::string_view trim(std::string_view utf8);  // Unicode White_Space at both ends
+std::string_view trim_start(std::string_view utf8);
 std::string_view trim_end(std::string_view utf8);
 bool is_white_space(char32_t character);
 bool has_control_character(std::string_view utf8);  // C0, DEL and C1

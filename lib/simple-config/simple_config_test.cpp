@@ -1,0 +1,77 @@
+#include "simple-config/simple_config.hpp"
+
+#include <gtest/gtest.h>
+
+#include "schema/record.hpp"
+
+struct Settings {
+  std::optional<std::string> proxy, name;
+  std::optional<std::int64_t> port;
+  std::optional<bool> enable;
+  schema::OtherMembers others;
+};
+template <>
+struct schema::describe<Settings> {
+  static constexpr Fields fields{field<&Settings::proxy>("proxy", ""),
+                                 field<&Settings::name>("name", "", StringSchema{.min_length = 1}),
+                                 field<&Settings::port>("port", "", IntegerSchema{.maximum = 65535}),
+                                 field<&Settings::enable>("enable", ""), others<&Settings::others>()};
+  static constexpr Record record{"Settings", "", fields};
+};
+struct Strict {
+  std::optional<std::string> a;
+};
+template <>
+struct schema::describe<Strict> {
+  static constexpr Fields fields{field<&Strict::a>("a", "")};
+  static constexpr Record record{"Strict", "", fields};
+};
+
+namespace simple_config {
+namespace {
+
+template <class T>
+std::string read(std::string_view text) {
+  try {
+    return json::to_text(parse_simple_config(schema::describe<T>::record.schema, text));
+  } catch (const Error& error) {
+    return error.message();
+  }
+}
+
+TEST(SimpleConfig, Reads) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {"", "{}"},
+      {"# one\n#\r\n#two\n\n # three\nport:8443", R"({"description":" one\n\ntwo\n","port":8443})"},
+      {"\n# no description\n  proxy:  host:80 \nenable: Yes\r\n", R"({"enable":true,"proxy":"host:80"})"},
+      {"port: 1\nport: 2\nfree:\n", R"({"free":"","port":2})"},
+      {"#a\n\nname:", "line 2: value must be at least 1 characters long"},
+      {"port", "line 0: missing colon to separate key from value"},
+      {" : x", "line 0: empty key not allowed"},
+  };
+  for (auto [text, expected] : cases) EXPECT_EQ(read<Settings>(text), expected) << text;
+  EXPECT_EQ(read<Strict>("a : 1"), "line 0: invalid key 'a ' and schema does not allow additional properties");
+}
+
+TEST(SimpleConfig, Writes) {
+  auto write = [](std::string_view json) {
+    try {
+      return write_simple_config(schema::describe<Settings>::record.schema, json::parse(json));
+    } catch (const Error& error) {
+      return error.message();
+    }
+  };
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {"{}", ""},
+      {R"({"port":5,"enable":true,"free":null,"description":"x\ny"})", "#x\n#y\nenable: true\nport: 5\n"},
+      {R"({"free":"a\nport: 1"})", "value for free contains newlines"},
+      {R"({"free":[]})", "arrays are not supported in config files"},
+      {R"({"free":{}})", "complex objects are not supported in config files"},
+      {R"({"port":70000})",
+       "parameter verification failed - 'port': value must have a maximum value of 65535 (got 70000)"},
+  };
+  for (auto [json, expected] : cases) EXPECT_EQ(write(json), expected) << json;
+}
+
+}  // namespace
+}  // namespace simple_config
