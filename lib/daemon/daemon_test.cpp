@@ -1,20 +1,21 @@
-#include "daemon/daemon.hpp"
-
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
+#include <sys/prctl.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
-#include "daemon/control_socket.hpp"
+#include "daemon/command_socket.hpp"
 #include "daemon/fd.hpp"
 #include "daemon/notify.hpp"
+#include "daemon/server.hpp"
 #include "daemon/state.hpp"
+#include "logging/log.hpp"
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -91,8 +92,9 @@ Async<JsonValue> ask(std::string command, std::optional<JsonValue> args) {
 TEST(ControlSocket, ClientReturnsTheAnswerOrTheError) {
   EXPECT_EQ(failure(ask("fail", {})), "no luck\n");
   EXPECT_EQ(failure(ask("echo", JsonValue(std::string(100'000, 'x')))),
-            "control socket connect failed - Connection refused");  // after the end
-  EXPECT_EQ(failure(send_control_command(getppid(), "echo")), "control socket connect failed - Connection refused");
+            "control socket connect failed - Connection refused (os error 111)");  // after the end
+  EXPECT_EQ(failure(send_control_command(getppid(), "echo")),
+            "control socket connect failed - Connection refused (os error 111)");
 }
 
 // A service manager that keeps what it is told and answers every barrier.
@@ -153,6 +155,7 @@ Async<void> run_test_daemon(std::string directory) {
 }
 // Runs as a program of its own, which it must be to execute itself again.
 TEST(DISABLED_TestDaemon, Run) {
+  logging::install_logger("DAEMON_TEST_LOG", logging::Output::kConsole);
   try {
     async::run(run_test_daemon(std::getenv("TEST_DAEMON_DIRECTORY")));
     std::exit(0);
@@ -174,6 +177,7 @@ class DaemonTest : public testing::Test {
     manager = std::make_unique<Manager>(directory + "/notify");
     setenv("TEST_DAEMON_DIRECTORY", directory.c_str(), 1);
     std::string program = std::filesystem::read_symlink("/proc/self/exe");
+    prctl(PR_SET_CHILD_SUBREAPER, 1);  // to see the end of the processes that take over, too
     started = fork();
     if (started == 0) {
       execl(program.c_str(), program.c_str(), "--gtest_filter=*TestDaemon.Run", "--gtest_also_run_disabled_tests",
@@ -183,9 +187,9 @@ class DaemonTest : public testing::Test {
   }
   void TearDown() override { std::filesystem::remove_all(directory); }
 
-  int wait_for_end() {
+  static int wait_for_end(pid_t process) {
     int status = 0;
-    waitpid(started, &status, 0);
+    waitpid(process, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
   }
 
@@ -219,7 +223,7 @@ TEST_F(DaemonTest, ReloadLosesNoConnection) {
   EXPECT_EQ(manager->next(), "READY=1");
   pid_t next = read_pid_file(pid_file);
   EXPECT_EQ(main_process, fmt::format("MAINPID={}", next));
-  EXPECT_EQ(wait_for_end(), 0);
+  EXPECT_EQ(wait_for_end(started), 0);
   std::this_thread::sleep_for(100ms);
   stop = true;
   clients.clear();
@@ -228,7 +232,7 @@ TEST_F(DaemonTest, ReloadLosesNoConnection) {
   EXPECT_EQ(call(), next);
 
   kill(next, SIGINT);
-  for (int i = 0; i < 500 && kill(next, 0) == 0; ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_EQ(wait_for_end(next), 0);
   EXPECT_EQ(call(), -1);
 }
 
@@ -241,7 +245,7 @@ TEST_F(DaemonTest, FailedReloadFinishesItsWorkAndFails) {
   kill(started, SIGHUP);
   EXPECT_EQ(manager->next(), "RELOADING=1");
   EXPECT_EQ(manager->next(), "STATUS=error during reload");
-  EXPECT_EQ(wait_for_end(), 1);
+  EXPECT_EQ(wait_for_end(started), 1);
 }
 
 TEST_F(DaemonTest, InterruptEndsItAfterItsWork) {
@@ -249,7 +253,7 @@ TEST_F(DaemonTest, InterruptEndsItAfterItsWork) {
   std::jthread client([&] { EXPECT_EQ(call(), started); });
   std::this_thread::sleep_for(10ms);
   kill(started, SIGINT);
-  EXPECT_EQ(wait_for_end(), 0);
+  EXPECT_EQ(wait_for_end(started), 0);
 }
 
 TEST(PidFile, SaysWhatIsWrong) {
@@ -261,7 +265,7 @@ TEST(PidFile, SaysWhatIsWrong) {
       return error.message();
     }
   };
-  EXPECT_EQ(read(), fmt::format("unable to read \"{}\" - No such file or directory", path.string()));
+  EXPECT_EQ(read(), fmt::format("unable to read \"{}\" - No such file or directory (os error 2)", path.string()));
   std::ofstream(path) << " 42\n";
   EXPECT_EQ(read(), "42");
   std::ofstream(path) << "x";

@@ -1,7 +1,5 @@
 // An open descriptor, closed with its owner.
 #pragma once
-#include <cerrno>
-#include <system_error>
 #include <unistd.h>
 #include <utility>
 
@@ -28,7 +26,5 @@ class Fd {
  private:
   int number_ = -1;
 };
-
-inline std::string system_error_text(int error = errno) { return std::system_category().message(error); }
 
 }  // namespace daemons

@@ -1,10 +1,10 @@
 #include "daemon/notify.hpp"
 
 #include <cstdint>
-#include <system_error>
 #include <systemd/sd-daemon.h>
 
 #include "text/error.hpp"
+#include "text/system_error.hpp"
 
 namespace daemons {
 namespace {
@@ -13,7 +13,7 @@ namespace {
 constexpr int kKeepEnvironment = 0;
 
 void check(int result) {
-  if (result < 0) throw std::system_error(-result, std::system_category());
+  if (result < 0) throw SystemError(-result);
 }
 
 void notify(const std::string& text) {

@@ -11,10 +11,11 @@
 #include <systemd/sd-journal.h>
 #include <vector>
 
-#include "daemon/control_socket.hpp"
+#include "daemon/command_socket.hpp"
 #include "daemon/fd.hpp"
-#include "daemon/log.hpp"
 #include "daemon/notify.hpp"
+#include "logging/log.hpp"
+#include "text/system_error.hpp"
 
 namespace daemons {
 namespace {
@@ -43,7 +44,7 @@ std::vector<std::string> environment_with(const std::string& name, const std::st
 Fd open_journal_stream(const std::string& program, int priority, const char* stream) {
   auto identifier = program.substr(program.rfind('/') + 1);
   int journal = sd_journal_stream_fd(identifier.c_str(), priority, true);
-  if (journal < 0) log_error("failed to update {} journal redirection ({})", stream, system_error_text(-journal));
+  if (journal < 0) logging::error("failed to update {} journal redirection ({})", stream, text::system_error(-journal));
   return Fd(journal);
 }
 
@@ -94,8 +95,7 @@ void start_replacement(const std::string& program, int listener, const std::stri
   Fd output = open_journal_stream(program, LOG_INFO, "STDOUT");
   Fd errors = open_journal_stream(program, LOG_ERR, "STDERR");
   int ends[2];
-  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0)
-    throw std::system_error(errno, std::system_category());
+  if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0) throw SystemError();
   Fd child(ends[0]), parent(ends[1]);
   const Replacement plan{
       program.c_str(), argument_pointers.data(), environment_pointers.data(), listener, output.get(), errors.get(),
@@ -103,7 +103,7 @@ void start_replacement(const std::string& program, int listener, const std::stri
 
   // Forked twice, so that the new process is no child of this one, which may go on for hours.
   pid_t first = _Fork();
-  if (first < 0) throw Error("fork() failed, restart delayed: {}", system_error_text());
+  if (first < 0) throw Error("fork() failed, restart delayed: {}", text::system_error(errno));
   if (first == 0) {
     close(child.get());
     pid_t second = _Fork();
@@ -118,22 +118,22 @@ void start_replacement(const std::string& program, int listener, const std::stri
   auto length = recv(child.get(), &process, sizeof process, MSG_WAITALL);
   if (length != sizeof process)
     throw Error("failed to receive pid of double-forked child process: {}",
-                length < 0 ? system_error_text() : "connection closed");
+                length < 0 ? text::system_error(errno) : "connection closed");
   write_pid_file(pid_file, process);
   // The service manager must know the new main process before it hears of its readiness.
   try {
     notify_main_pid(process);
   } catch (const std::exception& error) {
-    log_error("failed to notify systemd about the new main pid: {}", error.what());
+    logging::error("failed to notify systemd about the new main pid: {}", error.what());
   }
   try {
     notify_barrier();
   } catch (const std::exception& error) {
-    log_error("failed to wait on systemd-processing: {}", error.what());
+    logging::error("failed to wait on systemd-processing: {}", error.what());
   }
   const char release = 1;
   if (send(child.get(), &release, 1, MSG_NOSIGNAL) != 1)
-    throw Error("child vanished during reload: {}", system_error_text());
+    throw Error("child vanished during reload: {}", text::system_error(errno));
 }
 
 }  // namespace daemons

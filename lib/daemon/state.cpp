@@ -3,7 +3,7 @@
 #include <atomic>
 #include <csignal>
 
-#include "daemon/log.hpp"
+#include "logging/log.hpp"
 
 namespace daemons {
 namespace {
@@ -30,7 +30,7 @@ const async::Latch& shutdown_latch() {
 }
 
 void request_shutdown() {
-  log_info("request_shutdown");
+  logging::info("request_shutdown");
   shutdown_latch().set();
   check_last_worker();
 }
@@ -57,12 +57,12 @@ void spawn_internal_task(Async<void> work) { async::spawn(run_busy(std::move(wor
 
 void catch_signals(async::Latch end) {
   auto interrupted = async::each_signal(SIGINT, [] {
-    log_info("got shutdown request (SIGINT)");
+    logging::info("got shutdown request (SIGINT)");
     reload = false;
     request_shutdown();
   });
   auto hung_up = async::each_signal(SIGHUP, [] {
-    log_info("got reload request (SIGHUP)");
+    logging::info("got reload request (SIGHUP)");
     request_reload();
   });
   async::spawn(react_until(std::move(interrupted), end));

@@ -1,4 +1,4 @@
-#include "daemon/daemon.hpp"
+#include "daemon/server.hpp"
 
 #include <cstdlib>
 #include <fcntl.h>
@@ -8,11 +8,12 @@
 #include <sys/socket.h>
 
 #include "daemon/fd.hpp"
-#include "daemon/log.hpp"
 #include "daemon/notify.hpp"
 #include "daemon/replacement.hpp"
 #include "daemon/state.hpp"
+#include "logging/log.hpp"
 #include "text/number.hpp"
+#include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 namespace daemons {
@@ -29,7 +30,7 @@ Fd inherited_listener(std::string_view number) {
     throw Error("invalid file descriptor: {}", error.message());
   }
   if (descriptor > std::numeric_limits<int>::max() || fcntl(int(descriptor), F_SETFD, FD_CLOEXEC) < 0)
-    throw Error("invalid file descriptor: {}", system_error_text(EBADF));
+    throw Error("invalid file descriptor: {}", text::system_error(EBADF));
   return Fd(int(descriptor));
 }
 
@@ -42,28 +43,28 @@ struct Serving {
 
 Async<void> serve(std::shared_ptr<Serving> own, Fd listener) {
   try {
-    log_info("{}", own->service.greeting);
+    logging::info("{}", own->service.greeting);
     notify_ready();
     co_await own->service.serve(listener.release());
   } catch (...) {
     own->error = std::current_exception();
-    log_error("server error: {}", message_of(own->error));
+    logging::error("server error: {}", message_of(own->error));
   }
   if (!is_shutdown_requested()) request_shutdown();
   own->ended.set();
 }
 
 void hand_over(const std::string& program, const Fd& listener, const std::string& pid_file) {
-  log_info("daemon reload...");
+  logging::info("daemon reload...");
   try {
     notify_reloading();
   } catch (const std::exception& error) {
-    log_error("failed to notify systemd about the state change: {}", error.what());
+    logging::error("failed to notify systemd about the state change: {}", error.what());
   }
   try {
     notify_barrier();
   } catch (const std::exception& error) {
-    log_error("failed to wait on systemd-processing: {}", error.what());
+    logging::error("failed to wait on systemd-processing: {}", error.what());
   }
   start_replacement(program, listener.get(), pid_file);
 }
@@ -78,7 +79,7 @@ int listen_on_port(std::uint16_t port) {
       setsockopt(listener.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) < 0 ||
       bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) < 0 ||
       ::listen(listener.get(), 1024) < 0)
-    throw Error("unable to listen on port {}: {}", port, system_error_text());
+    throw Error("unable to listen on port {}: {}", port, text::system_error(errno));
   return listener.release();
 }
 
@@ -88,7 +89,7 @@ Async<void> run_service(Service service) {
   const char* inherited = std::getenv(kListenVariable);
   Fd listener = inherited ? inherited_listener(inherited) : Fd(service.listen());
   Fd spare(fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));  // for the next process, whatever becomes of the first one
-  if (spare.get() < 0) throw std::system_error(errno, std::system_category());
+  if (spare.get() < 0) throw SystemError();
 
   auto serving = std::make_shared<Serving>(std::move(service));
   async::spawn(co_await boost::asio::this_coro::executor, serve(serving, std::move(listener)));
@@ -102,22 +103,22 @@ Async<void> run_service(Service service) {
           [program, handed_over, path = serving->service.pid_file] { hand_over(program, *handed_over, path); });
     } catch (...) {
       failed_reload = std::current_exception();
-      log_error("error during reload: {}", message_of(failed_reload));
+      logging::error("error during reload: {}", message_of(failed_reload));
     }
     if (failed_reload) try {
         notify_status("error during reload");
       } catch (const std::exception&) {
       }
   } else {
-    log_info("daemon shutting down...");
+    logging::info("daemon shutting down...");
   }
   spare.reset();  // otherwise clients would wait in the queue of a socket that nobody serves
 
   co_await serving->ended.wait();
-  log_info("daemon shut down.");
-  log_info("server shutting down, waiting for active workers to complete");
+  logging::info("daemon shut down.");
+  logging::info("server shutting down, waiting for active workers to complete");
   co_await last_worker_latch().wait();
-  log_info("done - exit server");
+  logging::info("done - exit server");
   if (serving->error) std::rethrow_exception(serving->error);
   if (failed_reload) std::rethrow_exception(failed_reload);
 }

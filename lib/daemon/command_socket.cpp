@@ -1,4 +1,4 @@
-#include "daemon/control_socket.hpp"
+#include "daemon/command_socket.hpp"
 
 #include <algorithm>
 #include <cstring>
@@ -9,11 +9,12 @@
 #include <sys/un.h>
 
 #include "daemon/fd.hpp"
-#include "daemon/log.hpp"
 #include "json/reader.hpp"
 #include "json/writer.hpp"
+#include "logging/log.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
+#include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 using namespace std::chrono_literals;
@@ -38,15 +39,14 @@ struct Address {
 
 Fd open_socket() {
   Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  if (socket.get() < 0) throw std::system_error(errno, std::system_category());
+  if (socket.get() < 0) throw SystemError();
   return socket;
 }
 
 ucred peer_of(const Fd& socket) {
   ucred peer;
   socklen_t length = sizeof peer;
-  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) < 0)
-    throw std::system_error(errno, std::system_category());
+  if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) < 0) throw SystemError();
   return peer;
 }
 
@@ -87,7 +87,7 @@ class Connection {
     return line;
   }
   Async<void> wait_or_throw(Async<void> (*ready)(int)) {
-    if (errno != EAGAIN && errno != EINTR) throw std::system_error(errno, std::system_category());
+    if (errno != EAGAIN && errno != EINTR) throw SystemError();
     return ready(socket_.get());
   }
 
@@ -151,7 +151,7 @@ Async<void> converse(std::shared_ptr<const Server> server, Fd socket) {
       co_await connection.write(std::move(answer));
     }
   } catch (const std::exception& error) {
-    if (!server->end.is_set()) log_error("control socket {} {} error: {}", server->name, step, error.what());
+    if (!server->end.is_set()) logging::error("control socket {} {} error: {}", server->name, step, error.what());
   }
 }
 
@@ -165,7 +165,7 @@ Async<void> accept_connections(std::shared_ptr<const Server> server, const Fd& l
     Fd socket(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (socket.get() < 0) {
       if (errno == EAGAIN) continue;
-      log_error("failed to accept on control socket {}: {}", server->name, system_error_text());
+      logging::error("failed to accept on control socket {}: {}", server->name, text::system_error(errno));
       co_await async::sleep(100ms);  // without a free descriptor the next try would fail at once
       continue;
     }
@@ -173,7 +173,7 @@ Async<void> accept_connections(std::shared_ptr<const Server> server, const Fd& l
       server->check_peer(socket);
       async::spawn(converse_until_end(server, std::move(socket)));
     } catch (const Error& error) {
-      log_error("{}", error.message());
+      logging::error("{}", error.message());
     }
   }
 }
@@ -192,7 +192,7 @@ void CommandSocket::spawn(async::Latch end) && {
   Address address(getpid());
   Fd listener = open_socket();
   if (bind(listener.get(), address.get(), address.length) < 0 || listen(listener.get(), SOMAXCONN) < 0)
-    throw std::system_error(errno, std::system_category());
+    throw SystemError();
   auto name = fmt::format("\"\\0{}\"", address.address.sun_path + 1);
   async::spawn(
       serve(std::make_shared<Server>(std::move(name), std::move(commands_), allowed_group_, end), std::move(listener)));
@@ -205,7 +205,7 @@ Async<JsonValue> send_control_command(pid_t process, std::string command, std::o
   Address address(process);
   Fd socket = open_socket();
   while (connect(socket.get(), address.get(), address.length) < 0) {
-    if (errno != EAGAIN) throw Error("control socket connect failed - {}", system_error_text());
+    if (errno != EAGAIN) throw Error("control socket connect failed - {}", text::system_error(errno));
     co_await async::sleep(10ms);  // its queue is full
   }
   // Anybody may take the name of a process that has ended.
@@ -231,13 +231,13 @@ void write_pid_file(const std::string& path, pid_t process) {
   if (!(std::ofstream(temporary) << process << '\n').flush())
     throw Error("unable to write {}", text::quoted(temporary));
   if (rename(temporary.c_str(), path.c_str()) < 0)
-    throw Error("unable to replace {}: {}", text::quoted(path), system_error_text());
+    throw Error("unable to replace {}: {}", text::quoted(path), text::system_error(errno));
 }
 
 pid_t read_pid_file(const std::string& path) {
   std::ifstream file(path);
   std::string content(std::istreambuf_iterator<char>(file), {});
-  if (!file) throw Error("unable to read {} - {}", text::quoted(path), system_error_text());
+  if (!file) throw Error("unable to read {} - {}", text::quoted(path), text::system_error(errno));
   try {
     auto process = text::parse_integer(text::trim(content));
     if (process < 1 || process > std::numeric_limits<pid_t>::max()) throw Error("no process has the id {}", process);
