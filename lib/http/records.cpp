@@ -1,0 +1,95 @@
+#include "http/records.hpp"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/use_awaitable.hpp>
+
+namespace http {
+
+namespace asio = boost::asio;
+
+constexpr char kSeparator = 0x1e;
+
+// Both ends live on one loop, so nothing here needs a lock.
+struct Sink::Pipe {
+  std::function<Async<void>(Sink)> producer;
+  asio::steady_timer changed;
+  std::string piece = {};  // written and not yet taken
+  std::exception_ptr error = {};
+  bool ended = false, abandoned = false;
+
+  Async<void> wait() { co_await changed.async_wait(asio::as_tuple(asio::use_awaitable)); }
+};
+
+Async<void> Sink::write(std::string piece) {
+  const auto pipe = pipe_;
+  while (!pipe->piece.empty() && !pipe->abandoned) co_await pipe->wait();
+  if (pipe->abandoned) throw Error("nobody reads the body any more");
+  pipe->piece = std::move(piece);
+  pipe->changed.cancel();
+}
+
+Body produced(std::function<Async<void>(Sink)> producer) {
+  class Produced : public Source {
+   public:
+    explicit Produced(std::function<Async<void>(Sink)> producer) : producer_(std::move(producer)) {}
+    ~Produced() override {
+      if (!pipe_) return;
+      pipe_->abandoned = true;
+      pipe_->changed.cancel();
+    }
+
+    Async<std::string> next() override {
+      if (!pipe_) start(co_await asio::this_coro::executor);
+      while (pipe_->piece.empty() && !pipe_->ended) co_await pipe_->wait();
+      if (pipe_->piece.empty() && pipe_->error) std::rethrow_exception(pipe_->error);
+      pipe_->changed.cancel();
+      co_return std::exchange(pipe_->piece, {});
+    }
+
+   private:
+    void start(const async::Loop& loop) {
+      pipe_ = std::make_shared<Sink::Pipe>(std::move(producer_),
+                                           asio::steady_timer(loop, asio::steady_timer::time_point::max()));
+      asio::co_spawn(loop, pipe_->producer(Sink(pipe_)), [pipe = pipe_](std::exception_ptr error) {
+        pipe->error = std::move(error);
+        pipe->ended = true;
+        pipe->changed.cancel();
+      });
+    }
+
+    std::function<Async<void>(Sink)> producer_;
+    std::shared_ptr<Sink::Pipe> pipe_;
+  };
+  return Body(std::make_unique<Produced>(std::move(producer)));
+}
+
+std::string encode_json_seq_record(std::string_view member, std::string_view json) {
+  return fmt::format("{}{{\"{}\":{}}}\n", kSeparator, member, json);
+}
+
+Async<std::optional<std::string>> JsonSeqRecords::next() {
+  std::size_t searched = 0;
+  while (true) {
+    const auto end = arrived_.find(kSeparator, searched);
+    if (end == 0) {
+      arrived_.erase(0, 1);
+    } else if (end != std::string::npos) {
+      std::string record = arrived_.substr(0, end);
+      arrived_.erase(0, end + 1);
+      co_return record;
+    } else if (!ended_) {
+      searched = arrived_.size();
+      const std::string piece = co_await body_.next();
+      ended_ = piece.empty();
+      arrived_ += piece;
+    } else {
+      if (!arrived_.empty()) arrived_.pop_back();  // the line feed
+      if (arrived_.empty()) co_return std::nullopt;
+      co_return std::exchange(arrived_, {});
+    }
+  }
+}
+
+}  // namespace http
