@@ -1,0 +1,30 @@
+// Runs programs: arguments as a list, never through a shell.
+#pragma once
+#include <functional>
+#include <string>
+#include <vector>
+
+namespace sys {
+
+struct Command {
+  std::vector<std::string> arguments;         // the program first
+  std::string input = {};                     // its standard input
+  std::vector<std::string> environment = {};  // NAME=value, beside what this process has
+  std::function<bool(int)> accepts = {};      // exit codes other than 0 that are no failure
+};
+
+struct CommandOutput {
+  int wait_status = 0;
+  std::string output, errors;
+};
+
+// Blocks until the program has ended; both outputs are read meanwhile. Throws only if it can't be started.
+CommandOutput execute(const Command& command);
+
+// Throws what the program said, unless it ended well.
+void check_command_output(const CommandOutput& output, const std::function<bool(int)>& accepts = {});
+
+// Both together: the standard output of a program that ended well, as text.
+std::string run_command(const Command& command);
+
+}  // namespace sys

@@ -1,0 +1,126 @@
+#include "sys/file.hpp"
+
+#include <cstdio>
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/stat.h>
+
+#include "sys/read.hpp"
+#include "text/quote.hpp"
+#include "text/system_error.hpp"
+
+namespace sys {
+
+namespace fs = std::filesystem;
+using text::named_system_error;
+
+void write_all(int fd, std::string_view data) {
+  while (!data.empty()) {
+    ssize_t count = ::write(fd, data.data(), data.size());
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) throw SystemError();
+    if (count == 0) throw Error("failed to write whole buffer");
+    data.remove_prefix(static_cast<std::size_t>(count));
+  }
+}
+
+void apply_create_options(const CreateOptions& options, int fd, const fs::path& path) {
+  if (fchmod(fd, options.mode.value_or(0644)) != 0)
+    throw Error("fchmod {} failed: {}", text::quoted(path.native()), named_system_error(errno));
+  if (!options.owner && !options.group) return;
+  if (fchown(fd, options.owner.value_or(-1), options.group.value_or(-1)) != 0)
+    throw Error("fchown {} failed: {}", text::quoted(path.native()), named_system_error(errno));
+}
+
+TemporaryFile::TemporaryFile(fs::path target, const CreateOptions& options) : target_(std::move(target)) {
+  fs::path pattern = target_;
+  std::string name = pattern.replace_extension("tmp_XXXXXX").native();
+  fd_ = Fd(name.find('\0') == name.npos ? mkostemp(name.data(), O_CLOEXEC) : (errno = EINVAL, -1));
+  if (!fd_) throw Error("mkstemp {} failed: {}", text::quoted(pattern.native()), named_system_error(errno));
+  path_ = name;
+  try {
+    apply_create_options(options, fd_.get(), path_);
+  } catch (...) {
+    unlink(path_.c_str());
+    throw;
+  }
+}
+
+TemporaryFile::TemporaryFile(TemporaryFile&& other) noexcept
+    : target_(std::move(other.target_)), path_(std::exchange(other.path_, {})), fd_(std::move(other.fd_)) {}
+
+TemporaryFile::~TemporaryFile() {
+  if (!path_.empty()) unlink(path_.c_str());
+}
+
+void TemporaryFile::write(std::string_view data, bool sync) {
+  try {
+    write_all(fd_.get(), data);
+  } catch (const Error& error) {
+    throw Error("write failed: {}", error.message());
+  }
+  if (sync && fsync(fd_.get()) != 0) throw Error("fsync failed: {}", named_system_error(errno));
+}
+
+void TemporaryFile::replace() {
+  if (rename(path_.c_str(), target_.c_str()) != 0)
+    throw Error("Atomic rename failed for file {} - {}", text::quoted(target_.native()), text::system_error(errno));
+  path_.clear();
+}
+
+Fd TemporaryFile::create(int* error) {
+  *error = rename_no_replace(path_, target_);
+  if (*error) return {};
+  path_.clear();
+  return std::move(fd_);
+}
+
+void replace_file_atomically(const fs::path& path, std::string_view data, const CreateOptions& options, bool sync) {
+  TemporaryFile file(path, options);
+  file.write(data, sync);
+  file.replace();
+}
+
+void write_config_file(const fs::path& path, std::string_view data) {
+  replace_file_atomically(path, data, get_api_create_options(), true);
+}
+
+int rename_no_replace(const fs::path& from, const fs::path& to) {
+  if (from.native().find('\0') != std::string::npos || to.native().find('\0') != std::string::npos) return EINVAL;
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
+  if (errno != EINVAL) return errno;
+  int error = link(from.c_str(), to.c_str()) == 0 ? 0 : errno;
+  unlink(from.c_str());
+  return error;
+}
+
+Fd open_or_create_file(const fs::path& path, const CreateOptions& options, int flags) {
+  auto open_existing = [&] {
+    Fd file(::open(path.c_str(), O_RDWR | O_APPEND | O_CLOEXEC | flags));
+    if (!file && errno != ENOENT)
+      throw Error("open {} failed - {}", text::quoted(path.native()), named_system_error(errno));
+    return file;
+  };
+  while (true) {
+    if (Fd file = open_existing()) return file;
+    TemporaryFile temporary(path, options);
+    // Others append to the same file from now on, and so must whoever created it.
+    fcntl(temporary.fd(), F_SETFL, O_APPEND);
+    int error = 0;
+    if (Fd file = temporary.create(&error)) return file;
+    if (error != EEXIST)
+      throw Error("failed to move file at {} into place at {} - {}", text::quoted(temporary.path().native()),
+                  text::quoted(path.native()), named_system_error(error));
+  }
+}
+
+std::optional<std::string> read_file_if_exists(const fs::path& path) {
+  try {
+    return read_file(path);
+  } catch (const SystemError& error) {
+    if (error.code == ENOENT) return std::nullopt;
+    throw;
+  }
+}
+
+}  // namespace sys

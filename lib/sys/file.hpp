@@ -1,0 +1,52 @@
+// Files are written whole and replaced at once, with a mode and owner of their own: readers see the old content or the
+// new one, and a crash leaves one of them.
+#pragma once
+#include <filesystem>
+#include <string_view>
+
+#include "sys/fd.hpp"
+#include "sys/users.hpp"
+
+namespace sys {
+
+void write_all(int fd, std::string_view data);
+
+// Sets the mode always, and the owner where one is given. The path serves messages only.
+void apply_create_options(const CreateOptions& options, int fd, const std::filesystem::path& path);
+
+// A new file beside `target`, under a name of its own until replace() or create() puts it there; dropped otherwise.
+// Several files that belong together are all written first and then put in place.
+class TemporaryFile {
+ public:
+  TemporaryFile(std::filesystem::path target, const CreateOptions& options);
+  TemporaryFile(TemporaryFile&& other) noexcept;
+  ~TemporaryFile();
+
+  int fd() const { return fd_.get(); }
+  const std::filesystem::path& path() const { return path_; }
+
+  void write(std::string_view data, bool sync);
+  void replace();         // the target becomes this file
+  Fd create(int* error);  // the same, unless the target exists: then there is no Fd but an error number
+
+ private:
+  std::filesystem::path target_, path_;
+  Fd fd_;
+};
+
+void replace_file_atomically(const std::filesystem::path& path, std::string_view data, const CreateOptions& options,
+                             bool sync);
+// Configuration of the API daemon, safely on the disk when this returns.
+void write_config_file(const std::filesystem::path& path, std::string_view data);
+
+// Returns 0 or an error number. The source disappears in any case where the file system knows no such rename.
+int rename_no_replace(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// Opens for appending. A missing file is created by exactly one of all who try, complete with mode and owner. Flags may
+// add O_NOFOLLOW.
+Fd open_or_create_file(const std::filesystem::path& path, const CreateOptions& options, int flags = 0);
+
+// Nothing where the file is missing.
+std::optional<std::string> read_file_if_exists(const std::filesystem::path& path);
+
+}  // namespace sys

@@ -1,0 +1,221 @@
+// Files, locks, logs and programs, with real processes where several of them meet.
+#include "sys/file.hpp"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <thread>
+
+#include "sys/command.hpp"
+#include "sys/digest.hpp"
+#include "sys/directory.hpp"
+#include "sys/lock.hpp"
+#include "sys/log_file.hpp"
+#include "sys/password.hpp"
+#include "sys/read.hpp"
+#include "sys/rotation.hpp"
+#include "text/error.hpp"
+#include "text/utf8.hpp"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::MatchesRegex;
+using testing::UnorderedElementsAre;
+
+namespace sys {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Files : public testing::Test {
+ protected:
+  Files() {
+    std::string pattern = fs::temp_directory_path() / "sys-test-XXXXXX";
+    directory_ = mkdtemp(pattern.data());
+  }
+  ~Files() override { fs::remove_all(directory_); }
+
+  std::vector<std::string> names() const {
+    std::vector<std::string> found;
+    for (const auto& entry : fs::directory_iterator(directory_)) found.push_back(entry.path().filename());
+    return found;
+  }
+  void write(const std::string& name, std::string_view text) {
+    replace_file_atomically(directory_ / name, text, {}, false);
+  }
+
+  fs::path directory_;
+};
+
+std::string failure(auto f) {
+  try {
+    f();
+    return "no error";
+  } catch (const Error& error) {
+    return error.message();
+  }
+}
+
+// Runs f in a process of its own.
+pid_t start(auto f) {
+  pid_t child = fork();
+  if (child == 0) {
+    f();
+    _exit(0);
+  }
+  return child;
+}
+
+mode_t mode_of(const fs::path& path) {
+  struct stat status;
+  return stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
+}
+
+TEST_F(Files, AreReplacedWholeWithModeAndOwner) {
+  fs::path file = directory_ / "remotes.cfg";
+  replace_file_atomically(file, "old", {.mode = 0600}, true);
+  replace_file_atomically(file, "", {}, false);
+  EXPECT_EQ(read_file(file), "");
+  EXPECT_EQ(mode_of(file), 0644u);
+  EXPECT_THAT(names(), ElementsAre("remotes.cfg"));
+  EXPECT_THAT(failure([&] { replace_file_atomically(directory_ / "no" / "a.cfg", "", {}, false); }),
+              MatchesRegex("mkstemp \".*/no/a.tmp_XXXXXX\" failed: ENOENT: No such file or directory"));
+  EXPECT_EQ(read_file_if_exists(directory_ / "no"), std::nullopt);
+}
+
+TEST_F(Files, SurviveAWriterThatIsKilled) {
+  fs::path file = directory_ / "state";
+  std::string old_text(300'000, 'a'), new_text(300'000, 'b');
+  for (int round = 0; round < 20; ++round) {
+    replace_file_atomically(file, old_text, {}, false);
+    pid_t writer = start([&] {
+      while (true) replace_file_atomically(file, new_text, {}, false);
+    });
+    std::this_thread::sleep_for(std::chrono::microseconds(round * 97));
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    std::string found = read_file(file);
+    EXPECT_TRUE(found == old_text || found == new_text) << found.size();
+  }
+}
+
+TEST_F(Files, AreCreatedOnceAndChangedUnderALock) {
+  constexpr int kProcesses = 4, kRounds = 200;
+  std::vector<pid_t> children;
+  for (int i = 0; i < kProcesses; ++i)
+    children.push_back(start([&] {
+      for (int round = 0; round < kRounds; ++round) {
+        auto lock = open_file_locked(directory_ / ".count.lock", 10s, LockKind::kExclusive, {.mode = 0600});
+        int count = std::stoi(read_file_if_exists(directory_ / "count").value_or("0"));
+        write("count", std::to_string(count + 1));
+      }
+    }));
+  for (pid_t child : children) waitpid(child, nullptr, 0);
+  EXPECT_EQ(read_file(directory_ / "count"), std::to_string(kProcesses * kRounds));
+  EXPECT_THAT(names(), UnorderedElementsAre(".count.lock", "count"));
+}
+
+TEST_F(Files, LocksGiveUpInTime) {
+  auto held = open_file_locked(directory_ / "lock", 0s, LockKind::kShared, {});
+  auto shared = open_file_locked(directory_ / "lock", 0s, LockKind::kShared, {});
+  auto started = std::chrono::steady_clock::now();
+  EXPECT_THAT(failure([&] { open_file_locked(directory_ / "lock", 100ms, LockKind::kExclusive, {}); }),
+              MatchesRegex("Unable to acquire lock \".*/lock\" - Interrupted system call \\(os error 4\\)"));
+  EXPECT_GE(std::chrono::steady_clock::now() - started, 100ms);
+  EXPECT_THAT(failure([&] { open_file_locked(directory_ / "lock", 0s, LockKind::kExclusive, {}); }),
+              HasSubstr("os error 11"));
+  std::thread release([&] {
+    std::this_thread::sleep_for(20ms);
+    held.reset();
+    shared.reset();
+  });
+  EXPECT_EQ(failure([&] { open_file_locked(directory_ / "lock", 10s, LockKind::kExclusive, {}); }), "no error");
+  release.join();
+}
+
+TEST_F(Files, DirectoriesAreCreatedAndChecked) {
+  EXPECT_TRUE(create_path(directory_ / "a" / "b", {.mode = 0700}, {.mode = 0750}));
+  EXPECT_FALSE(create_path(directory_ / "a" / "b", {}, {.mode = 0700}));
+  EXPECT_EQ(mode_of(directory_ / "a"), 0700u);
+  EXPECT_EQ(mode_of(directory_ / "a" / "b"), 0750u);
+  EXPECT_THAT(failure([&] { create_directory_checked(directory_ / "a", {.mode = 0755}, true); }),
+              MatchesRegex("bad permissions on \".*/a\" \\(0o700 != 0o755\\)"));
+  create_directory_checked(directory_ / "a", {.mode = 0755}, false);
+  EXPECT_EQ(mode_of(directory_ / "a"), 0755u);
+}
+
+TEST_F(Files, LogLinesOfSeveralProcessesSurviveRotations) {
+  LogRotate set{.base = directory_ / "access.log", .compress = false};
+  constexpr int kWriters = 3, kLines = 2000;
+  std::vector<pid_t> children;
+  for (int i = 0; i < kWriters; ++i)
+    children.push_back(start([&, i] {
+      LogFileWriter log(set.base, {}, false);
+      for (int line = 0; line < kLines; ++line) {
+        log.write_line(fmt::format("{} {}\nforged", i, line));
+        if (line % 100 == 0) log.reopen();
+      }
+    }));
+  for (int round = 0; round < 10; ++round) {
+    std::this_thread::sleep_for(2ms);
+    rotate_log_files(set, 0);
+  }
+  for (pid_t child : children) waitpid(child, nullptr, 0);
+  LogFileWriter(set.base, {}, false);  // a set without its first file counts as empty
+  std::size_t lines = 0;
+  for (const fs::path& name : rotated_file_names(set)) {
+    std::string content = read_rotated_file(name);
+    for (std::string_view line : text::split_lines(content)) {
+      EXPECT_THAT(std::string(line), MatchesRegex("[0-9] [0-9]+\\\\nforged"));
+      ++lines;
+    }
+  }
+  EXPECT_EQ(lines, static_cast<std::size_t>(kWriters * kLines));
+}
+
+TEST_F(Files, RotationMovesCompressesAndTrims) {
+  LogRotate set{.base = directory_ / "log", .max_files = 3};
+  for (std::string text : {"one", "two", "three", "four"}) {
+    write("log", text);
+    EXPECT_TRUE(rotate_log_files(set, text.size() - 1));
+  }
+  EXPECT_THAT(names(), UnorderedElementsAre("log.1", "log.2.zst"));
+  EXPECT_EQ(read_rotated_file(directory_ / "log.1"), "four");
+  EXPECT_EQ(read_rotated_file(directory_ / "log.2.zst"), "three");
+  EXPECT_FALSE(rotate_log_files(set, 0));
+  write("log", "12345");
+  EXPECT_FALSE(rotate_log_files(set, 5));
+}
+
+TEST(Commands, ReturnTheirOutputOrSayWhatWentWrong) {
+  auto run = [](std::vector<std::string> arguments, std::string input = "", std::function<bool(int)> accepts = {}) {
+    std::string output;
+    std::string error = failure([&] { output = run_command({std::move(arguments), std::move(input), {}, accepts}); });
+    return error == "no error" ? output : error;
+  };
+  std::string large(1'000'000, 'x');
+  EXPECT_EQ(run({"cat"}, large), large);
+  EXPECT_EQ(run({"sh", "-c", "echo $0", "a; b"}), "a; b\n");
+  EXPECT_EQ(run({"sh", "-c", "echo bad >&2; exit 2"}),
+            R"(command "sh" "-c" "echo bad >&2; exit 2" failed - status code: 2 - bad
+)");
+  EXPECT_EQ(run({"sh", "-c", "exit 1"}), R"(command "sh" "-c" "exit 1" failed - status code: 1 - no error message)");
+  EXPECT_EQ(run({"sh", "-c", "echo ok; exit 1"}, "", [](int code) { return code == 1; }), "ok\n");
+  EXPECT_EQ(run({"sh", "-c", "kill -9 $$"}), R"(command "sh" "-c" "kill -9 $$" failed - terminated by signal)");
+  EXPECT_EQ(run({"/no/such"}), R"(failed to execute "/no/such" - No such file or directory (os error 2))");
+}
+
+TEST(Passwords, VerifyAgainstTheirHashes) {
+  std::string hash = hash_password_yescrypt("secret");
+  EXPECT_TRUE(hash.starts_with("$y$"));
+  EXPECT_NE(hash, hash_password_yescrypt("secret"));
+  EXPECT_EQ(failure([&] { verify_crypt_password("secret", hash); }), "no error");
+  EXPECT_EQ(failure([&] { verify_crypt_password("Secret", hash); }), "invalid credentials");
+  EXPECT_EQ(failure([&] { verify_crypt_password("secret", "*"); }), "internal error: crypt_r returned invalid hash");
+  EXPECT_EQ(sha256_hex(""), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
+}
+
+}  // namespace
+}  // namespace sys

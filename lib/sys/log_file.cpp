@@ -1,0 +1,36 @@
+#include "sys/log_file.hpp"
+
+#include <fcntl.h>
+
+#include "sys/time.hpp"
+#include "text/error.hpp"
+#include "text/quote.hpp"
+
+namespace sys {
+
+// Links are not followed: the directory belongs to the API user, and root writes here too.
+LogFileWriter::LogFileWriter(std::filesystem::path path, CreateOptions options, bool timed)
+    : path_(std::move(path)),
+      options_(options),
+      timed_(timed),
+      file_(open_or_create_file(path_, options_, O_NOFOLLOW)) {}
+
+void LogFileWriter::write_line(std::string_view text) {
+  std::string line = timed_ ? epoch_to_rfc3339(epoch_i64()) + ": " : std::string();
+  line += text::on_one_line(text);
+  line += '\n';
+  std::lock_guard lock(mutex_);
+  try {
+    write_all(file_.get(), line);
+  } catch (const Error&) {
+    // a full disk must not end requests
+  }
+}
+
+void LogFileWriter::reopen() {
+  Fd fresh = open_or_create_file(path_, options_, O_NOFOLLOW);
+  std::lock_guard lock(mutex_);
+  file_ = std::move(fresh);
+}
+
+}  // namespace sys
