@@ -78,7 +78,7 @@ TEST(Deflate, FlushesLongBodies) {
     for (auto at = text.find(mark); at != std::string::npos; at = text.find(mark, at + 4)) ++count;
     return count;
   };
-  const std::string text = noise(133 * 1000);
+  const std::string text = noise(140 * 1000);
   EXPECT_EQ(flushes(read(deflate(cut(text, 1000), true))), 2);  // with the 67th and the 133rd piece
   EXPECT_EQ(flushes(read(deflate(cut(text, 1000), false))), 0);
 }
