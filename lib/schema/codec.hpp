@@ -35,7 +35,6 @@ struct Codec {
   void (*read)(json::Reader&, const json::Token&, void*);
   void (*write)(json::Writer&, const void*);
   Filling (*filling)(const void*);
-  void (*clear)(void*);
 };
 
 template <class T>
@@ -54,8 +53,7 @@ inline constexpr Codec codec{
       ValueCodec<T>::read(in, token, *static_cast<T*>(value));
     },
     [](json::Writer& out, const void* value) { ValueCodec<T>::write(out, *static_cast<const T*>(value)); },
-    [](const void* value) { return filling_of(*static_cast<const T*>(value)); },
-    [](void* value) { *static_cast<T*>(value) = T{}; }};
+    [](const void* value) { return filling_of(*static_cast<const T*>(value)); }};
 
 // The schema of an element or member type: a record has its own, everything else gets one here.
 template <class T>

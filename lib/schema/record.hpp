@@ -43,6 +43,8 @@ struct Field {
   bool skip_empty = false;             // an empty list or text is left out
   bool write_unset = false;            // an unset value is written as null
   std::optional<bool> lenient_member;  // where it differs from the record
+  bool is_fixed = false;               // no update changes it
+  std::string_view deletion;           // describes its deletion; "Delete the NAME property." by default
 
   template <class T>
   constexpr Field set(T Field::* option, T value) const {
@@ -57,6 +59,8 @@ struct Field {
   constexpr Field alias(std::string_view other) const { return set(&Field::alias_name, other); }
   constexpr Field unless_empty() const { return set(&Field::skip_empty, true); }
   constexpr Field null_when_unset() const { return set(&Field::write_unset, true); }
+  constexpr Field fixed() const { return set(&Field::is_fixed, true); }
+  constexpr Field when_deleted(std::string_view text) const { return set(&Field::deletion, text); }
   constexpr Field lenient(bool on = true) const { return set(&Field::lenient_member, std::optional(on)); }
 };
 
@@ -228,15 +232,17 @@ struct Record {
         by_name(table.by_name),
         slots(table.slots),
         options(with),
-        schema{ObjectSchema{description, std::span(table.properties).first(N - (N && keeps_others(table))),
-                            with.additional || keeps_others(table), with.default_key, with.key_alias_info}} {}
+        schema{ObjectSchema{description, std::span(table.properties).first(N - (others_of(table) ? 1 : 0)),
+                            with.additional || (others_of(table) && !others_of(table)->shared_schema), with.default_key,
+                            with.key_alias_info, others_of(table) ? others_of(table)->shared_schema : nullptr}} {}
 
   const Field* find(std::string_view member) const;
 
  private:
   template <std::size_t N>
-  static constexpr bool keeps_others(const Fields<N>& table) {
-    return std::ranges::any_of(table.list, [](const Field& field) { return field.role == Role::others; });
+  static constexpr const Field* others_of(const Fields<N>& table) {
+    auto found = std::ranges::find(table.list, Role::others, &Field::role);
+    return found == table.list.end() ? nullptr : &*found;
   }
 };
 

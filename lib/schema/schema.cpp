@@ -31,6 +31,7 @@ void append_properties(const Schema& schema, std::vector<const SchemaPropertyEnt
   if (const auto* object = schema.as<ObjectSchema>()) {
     out.reserve(out.size() + object->properties.size());
     for (const SchemaPropertyEntry& property : object->properties) out.push_back(&property);
+    if (object->more) append_properties(*object->more, out);
   } else if (const auto* all_of = schema.as<AllOfSchema>()) {
     for (const Schema* member : all_of->members) append_properties(*member, out);
   } else if (const auto* one_of = schema.as<OneOfSchema>()) {
@@ -63,8 +64,8 @@ const SchemaPropertyEntry* lookup_property(const Schema& schema, std::string_vie
     if (const SchemaPropertyEntry* exact = find(object->properties, name); exact && !exact->family) return exact;
     if (auto numbered = split_numbered(name))
       if (const SchemaPropertyEntry* family = find(object->properties, numbered->prefix))
-        return numbered->index < family->family ? family : nullptr;
-    return nullptr;
+        if (numbered->index < family->family) return family;
+    return object->more ? lookup_property(*object->more, name) : nullptr;
   }
   if (const auto* all_of = schema.as<AllOfSchema>()) {
     for (const Schema* member : all_of->members) {

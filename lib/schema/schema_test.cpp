@@ -4,6 +4,7 @@
 #include "schema/enumeration.hpp"
 #include "schema/record.hpp"
 #include "schema/text_members.hpp"
+#include "schema/update.hpp"
 #include "schema/verify.hpp"
 
 using testing::ElementsAre;
@@ -109,6 +110,34 @@ template <>
 struct schema::describe<Filesystem> {
   static constexpr Union tagged{"Filesystem", "kind",
                                 std::array{EnumValueEntry{"ext4", ""}, EnumValueEntry{"zfs", ""}}};
+};
+
+struct Server {
+  std::string id;
+  std::string host;
+  std::vector<std::string> tags;
+  std::optional<std::string> note;
+  std::uint16_t port = 8006;
+};
+template <>
+struct schema::describe<Server> {
+  static constexpr Fields fields{field<&Server::id>("id", "Name.").fixed(), field<&Server::host>("host", "Address."),
+                                 field<&Server::tags>("tags", "Free words.").defaulted(),
+                                 field<&Server::note>("note", "A note.").when_deleted("Clear the note."),
+                                 field<&Server::port>("port", "The port.", IntegerSchema{.minimum = 1}).defaulted()};
+  static constexpr Record record{"Server", "A server.", fields};
+};
+
+struct UpdateServer {
+  std::string id;
+  std::optional<std::string> digest;
+  schema::Update<Server> changes;
+};
+template <>
+struct schema::describe<UpdateServer> {
+  static constexpr Fields fields{field<&UpdateServer::id>("id", "Name."),
+                                 field<&UpdateServer::digest>("digest", "", kDigest), update<&UpdateServer::changes>()};
+  static constexpr Record record{"UpdateServer", "", fields};
 };
 
 namespace schema {
@@ -279,6 +308,38 @@ TEST(Parameters, BecomeValuesBySchema) {
   EXPECT_EQ(parse({{"port", "x"}, {"port", "5"}, {"port", "6"}, {"z", "1"}}),
             "parameter verification failed:\n- 'port': invalid digit found in string\n- 'port': duplicate parameter.\n"
             "- 'z': schema does not allow additional properties.");
+}
+
+TEST(Updates, ChangeWhatIsGivenAndDeleteWhatIsNamed) {
+  auto update = [](const TextPairs& parameters) {
+    return outcome([&] {
+      JsonValue value = parse_query_parameters(describe<UpdateServer>::record.schema, parameters, true);
+      Server server{.id = "a", .host = "h", .tags = {"x"}, .note = "n", .port = 1};
+      from_value<UpdateServer>(value).changes.apply(server);
+      return write_json(server);
+    });
+  };
+  std::pair<TextPairs, std::string_view> cases[] = {
+      {{{"id", "a"}}, R"({"host":"h","id":"a","note":"n","port":1,"tags":["x"]})"},
+      {{{"id", "b"}, {"host", "g"}, {"tags", "y"}, {"tags", "z"}},
+       R"({"host":"g","id":"a","note":"n","port":1,"tags":["y","z"]})"},
+      {{{"id", "a"}, {"delete", "note"}, {"delete", "port"}, {"delete", "tags"}, {"note", "new"}},
+       R"({"host":"h","id":"a","note":"new","port":8006,"tags":[]})"},
+      {{{"id", "a"}, {"delete", "host"}},
+       "parameter verification failed - 'delete': value 'host' is not defined in the enumeration."},
+      {{{"id", "a"}, {"port", "0"}},
+       "parameter verification failed - 'port': value must have a minimum value of 1 (got 0)"},
+      {{{"id", "a"}, {"others", "0"}},
+       "parameter verification failed - 'others': schema does not allow additional properties."},
+      {{{"host", "a"}}, "parameter verification failed - 'id': parameter is missing and it is not optional."},
+  };
+  for (const auto& [parameters, expected] : cases) EXPECT_EQ(update(parameters), expected);
+
+  const auto* names = lookup_property(describe<UpdateServer>::record.schema, "delete")->schema->as<ArraySchema>();
+  std::string texts;
+  for (const auto& name : std::get<std::span<const EnumValueEntry>>(names->items->as<StringSchema>()->format))
+    texts += fmt::format("{}: {} ", name.value, name.description);
+  EXPECT_EQ(texts, "tags: Delete the tags property. note: Clear the note. port: Delete the port property. ");
 }
 
 }  // namespace

@@ -1,0 +1,111 @@
+// The update form of a record: what a method takes that changes some members of an entry.
+//
+//   struct UpdateRemote {
+//     std::string id;
+//     std::optional<std::string> digest;
+//     schema::Update<Remote> changes;
+//   };
+//   template <> struct schema::describe<UpdateRemote> {
+//     static constexpr Fields fields{field<&UpdateRemote::id>("id", "", remote_id),
+//                                    field<&UpdateRemote::digest>("digest", "", kDigest),
+//                                    update<&UpdateRemote::changes>()};
+//     …
+//
+// The method then takes the members of Remote too, all optional, and a list `delete` with the names of those that may
+// be missing. Members marked .fixed() in Remote's table are left out. A member that the method has itself is its own.
+#pragma once
+#include "schema/enumeration.hpp"
+#include "schema/formats.hpp"
+#include "schema/record.hpp"
+
+namespace schema {
+
+inline constexpr StringSchema kDigest{
+    .description =
+        "Prevent changes if current configuration file has different SHA256 digest. This can be used to "
+        "prevent concurrent modifications.",
+    .format = &sha256_digest_pattern};
+
+// The names of T's table that may be deleted, for methods whose own list has further ones.
+template <Described T>
+class DeletableNames {
+  static constexpr auto& kFields = describe<T>::record.fields;
+  static constexpr bool is_deletable(const Field& field) {
+    return field.role == Role::member && !field.is_fixed && field.presence != Presence::required;
+  }
+  static constexpr std::size_t kCount = std::ranges::count_if(kFields, is_deletable);
+
+  static constexpr auto kTexts = [] {
+    std::array<std::array<char, 96>, kCount> texts{};
+    std::size_t i = 0;
+    for (const Field& field : kFields) {
+      if (!is_deletable(field)) continue;
+      char* out = texts[i++].data();
+      for (std::string_view part : {std::string_view("Delete the "), field.name, std::string_view(" property.")})
+        out = std::ranges::copy(part, out).out;
+    }
+    return texts;
+  }();
+
+ public:
+  static constexpr auto entries = [] {
+    std::array<EnumValueEntry, kCount> names{};
+    std::size_t i = 0;
+    for (const Field& field : kFields) {
+      if (!is_deletable(field)) continue;
+      names[i] = {field.name, field.deletion.empty() ? std::string_view(kTexts[i].data()) : field.deletion};
+      ++i;
+    }
+    return names;
+  }();
+};
+
+template <Described T>
+struct Update {
+  OtherMembers members;  // as they were given, `delete` among them
+
+  bool gives(std::string_view name) const { return members.contains(std::string(name)); }
+  bool deletes(std::string_view name) const {
+    auto list = members.find("delete");
+    return list != members.end() && std::ranges::find(list->second, JsonValue(name)) != list->second.end();
+  }
+
+  // Deletes first: a member that is both deleted and given gets the given value.
+  void apply(T& record) const {
+    JsonValue tree = to_value(record);
+    if (auto list = members.find("delete"); list != members.end())
+      for (const JsonValue& name : list->second) tree.erase(name.get_ref<const std::string&>());
+    for (const auto& [name, value] : members)
+      if (name != "delete") tree[name] = value;
+    record = from_value<T>(tree);
+  }
+
+  static constexpr Schema name_schema{StringSchema{
+      .description = "Deletable property name", .format = std::span<const EnumValueEntry>(DeletableNames<T>::entries)}};
+  static constexpr Schema delete_schema{ArraySchema{"List of properties to delete.", &name_schema, {}, {}}};
+
+  static constexpr auto kProperties = [] {
+    constexpr auto& record = describe<T>::record;
+    constexpr std::size_t count = std::ranges::count(record.fields, false, &Field::is_fixed);
+    std::array<SchemaPropertyEntry, count + 1> properties{{{"delete", true, &delete_schema}}};
+    std::size_t i = 1;
+    for (const Field& field : record.fields)
+      if (!field.is_fixed) properties[i++] = {field.name, true, field.schema(), field.family_size};
+    std::ranges::sort(properties, {}, &SchemaPropertyEntry::name);
+    return properties;
+  }();
+  static constexpr Schema schema{ObjectSchema{
+      .description = describe<T>::record.schema.template as<ObjectSchema>()->description, .properties = kProperties}};
+};
+
+template <auto Member>
+constexpr Field update() {
+  using M = MemberOf<decltype(Member)>;
+  Field out = bare_field<Member>({}, {}, &M::type::schema);
+  out.member = [](void* record) -> void* { return &(static_cast<typename M::record*>(record)->*Member).members; };
+  out.presence = Presence::optional;
+  out.role = Role::others;
+  return out;
+}
+
+}  // namespace schema
