@@ -1,0 +1,100 @@
+#include "config/config_file.hpp"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <list>
+#include <sys/wait.h>
+
+#include "section-config/remote_sample.hpp"
+
+namespace config {
+namespace {
+
+using Remotes = section_config::SectionConfigData<sample::Remote>;
+
+sample::Remote remote(std::string id) {
+  return {.id = std::move(id), .nodes = {{{"node", {}}}}, .authid = "root@pam", .token = "-"};
+}
+
+class ConfigFiles : public testing::Test {
+ protected:
+  ConfigFiles() {
+    EXPECT_TRUE(mkdtemp(directory_.data()));
+    lock_path_ = directory_ + "/.lock";
+  }
+  ~ConfigFiles() override { std::filesystem::remove_all(directory_); }
+
+  ConfigFile<Remotes> file(const std::string& name) {
+    paths_.push_back(directory_ + "/" + name);
+    return {paths_.back().c_str(), lock_path_.c_str(), sections<sample::kRemotes>, user_preset, user_preset};
+  }
+  static sys::CreateOptions user_preset() { return {.mode = 0600}; }
+
+  std::size_t file_count() {
+    return std::distance(std::filesystem::directory_iterator(directory_), std::filesystem::directory_iterator());
+  }
+
+  std::string directory_ = testing::TempDir() + "config-XXXXXX";
+
+ private:
+  std::string lock_path_;
+  std::list<std::string> paths_;
+};
+
+TEST_F(ConfigFiles, AreEditedByThoseWhoKnowTheirContent) {
+  auto remotes = file("remotes.cfg");
+  auto [empty, first] = remotes.read();
+  EXPECT_TRUE(empty.empty());
+  EXPECT_EQ(first, "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
+  auto add = [](std::string id) { return [id](Remotes& all) { all.insert(id, remote(id)); }; };
+  remotes.edit(first, add("one"));
+  EXPECT_THROW(remotes.edit(first, add("two")), Error);
+  remotes.edit(std::nullopt, add("three"));
+  EXPECT_THROW(remotes.edit(std::nullopt, add("no good id")), Error);
+  // No line is written for an empty list, and the file could not be read without one.
+  EXPECT_THROW(remotes.edit(std::nullopt, [](Remotes& all) { all.find("one")->nodes.clear(); }), Error);
+  EXPECT_EQ(remotes.read().value.size(), 2u);
+  EXPECT_EQ(file_count(), 2u);  // with the lock
+  std::ofstream(remotes.path) << "\xFF";
+  EXPECT_THROW(remotes.read(), Error);
+}
+
+TEST_F(ConfigFiles, ThatBelongTogetherChangeTogether) {
+  auto first = file("first.cfg"), second = file("second.cfg");
+  auto save = [&](std::string id, std::string other_id) {
+    Remotes a, b;
+    a.insert(id, remote(id));
+    b.insert(other_id, remote(other_id));
+    auto new_first = first.prepare(a), new_second = second.prepare(b);
+    new_first.replace();
+    new_second.replace();
+  };
+  save("one", "two");
+  EXPECT_THROW(save("three", "!"), Error);
+  EXPECT_TRUE(first.read().value.find("one"));
+  EXPECT_EQ(file_count(), 2u);
+}
+
+TEST_F(ConfigFiles, LoseNothingBetweenProcesses) {
+  auto remotes = file("remotes.cfg");
+  constexpr int kProcesses = 4, kEdits = 25;
+  std::vector<pid_t> children;
+  auto edit = [&](int process) noexcept {
+    for (int i = 0; i < kEdits; ++i) {
+      std::string id = fmt::format("remote-{}-{}", process, i);
+      remotes.edit(std::nullopt, [&](Remotes& all) { all.insert(id, remote(id)); });
+    }
+    _exit(0);
+  };
+  for (int process = 0; process < kProcesses; ++process)
+    if (children.push_back(fork()); children.back() == 0) edit(process);
+  for (pid_t child : children) {
+    int status = 1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_EQ(remotes.read().value.size(), kProcesses * kEdits);
+}
+
+}  // namespace
+}  // namespace config
