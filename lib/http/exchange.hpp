@@ -1,0 +1,14 @@
+// The client's side of HTTP/1.1 on one connection. Only for the sources of this library.
+#pragma once
+#include "http/socket.hpp"
+
+namespace http {
+
+// Gets the connection back once the answer has been read to its end, if another request may follow on it.
+using Release = std::move_only_function<void(std::shared_ptr<Socket>)>;
+
+// Sends the request and returns as soon as the answer's head has come; the body arrives while it is read. Without a
+// `release` the connection ends with the answer.
+Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, Release release = nullptr);
+
+}  // namespace http
