@@ -15,8 +15,10 @@ enum class RpcEnvironmentType : std::uint8_t { command_line = 0, api_daemon = 1,
 // A small shared handle: copies speak of the same call.
 class RpcEnvironment {
  public:
-  // `auth_log` takes the lines of the authentication log; the command line has none.
-  explicit RpcEnvironment(RpcEnvironmentType type, std::function<void(std::string)> auth_log = {})
+  // Takes the lines of the authentication log, and whether they tell of a success; the command line has no such log.
+  using AuthLog = std::function<void(bool success, std::string line)>;
+
+  explicit RpcEnvironment(RpcEnvironmentType type, AuthLog auth_log = {})
       : call_(std::make_shared<Call>(type, std::move(auth_log))) {}
 
   RpcEnvironmentType type() const { return call_->type; }
@@ -41,7 +43,7 @@ class RpcEnvironment {
  private:
   struct Call {
     RpcEnvironmentType type;
-    std::function<void(std::string)> auth_log;
+    AuthLog auth_log;
     std::optional<std::string> auth_id, client_address;
     JsonValue result_attributes = JsonValue::object();
   };

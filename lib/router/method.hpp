@@ -122,6 +122,17 @@ Async<http::Response> call_http(http::Request request, JsonValue parameters, Rpc
 
 inline constexpr schema::Schema kNothing{schema::NullSchema{}};
 
+template <auto Function>
+constexpr decltype(ApiMethod::handler) handler() {
+  using S = Signature<decltype(Function)>;
+  if constexpr (S::http)
+    return ApiMethod::HttpCall(&call_http<Function>);
+  else if constexpr (std::same_as<typename S::Result, Records>)
+    return ApiMethod::RecordsCall(&call_records<Function>);
+  else
+    return ApiMethod::Call(&call<Function>);
+}
+
 template <class Result>
 constexpr const schema::Schema* result_schema() {
   if constexpr (std::is_void_v<Result> || std::same_as<Result, Records>)
@@ -135,22 +146,15 @@ constexpr const schema::Schema* result_schema() {
 template <auto Function>
 constexpr ApiMethod api_method(MethodOptions options) {
   using S = detail::Signature<decltype(Function)>;
-  ApiMethod method{.description = options.description,
-                   .parameters = &schema::describe<typename S::Parameters>::record.schema,
-                   .returns = detail::result_schema<typename S::Result>(),
-                   .handler = {},
-                   .access = options.access,
-                   .access_description = options.access_description,
-                   .is_protected = options.is_protected,
-                   .reload_timezone = options.reload_timezone,
-                   .takes_body = options.takes_body};
-  if constexpr (S::http)
-    method.handler = ApiMethod::HttpCall(&detail::call_http<Function>);
-  else if constexpr (std::same_as<typename S::Result, Records>)
-    method.handler = ApiMethod::RecordsCall(&detail::call_records<Function>);
-  else
-    method.handler = ApiMethod::Call(&detail::call<Function>);
-  return method;
+  return {.description = options.description,
+          .parameters = &schema::describe<typename S::Parameters>::record.schema,
+          .returns = detail::result_schema<typename S::Result>(),
+          .handler = detail::handler<Function>(),
+          .access = options.access,
+          .access_description = options.access_description,
+          .is_protected = options.is_protected,
+          .reload_timezone = options.reload_timezone,
+          .takes_body = options.takes_body};
 }
 
 }  // namespace router

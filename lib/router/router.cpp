@@ -34,20 +34,4 @@ const ApiMethod* lookup_method(const Router& root, std::span<const std::string_v
   return nullptr;
 }
 
-static void write_auth_line(const std::function<void(std::string)>& log, std::string line) {
-  if (!log) throw Error("detected wrong RpcEnvironment type");
-  log(std::move(line));
-}
-
-void RpcEnvironment::log_auth_success(std::string_view auth_id) const {
-  std::string line = fmt::format("successful auth for user '{}'", auth_id);
-  write_auth_line(call_->auth_log, std::move(line));
-}
-
-void RpcEnvironment::log_auth_failure(std::optional<std::string_view> user, std::string_view message) const {
-  std::string line = fmt::format("authentication failure; rhost={}", call_->client_address.value_or("unknown"));
-  if (user) line += fmt::format(" user={}", *user);
-  write_auth_line(call_->auth_log, line + fmt::format(" msg={}", message));
-}
-
 }  // namespace router

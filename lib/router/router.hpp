@@ -44,10 +44,9 @@ const ApiMethod* lookup_method(const Router& root, std::span<const std::string_v
 struct IndexEntry {
   std::string subdir;
 };
-struct IndexParameters {};  // takes whatever the path above holds
 
 template <const auto& Children>
-std::vector<IndexEntry> list_children(IndexParameters, RpcEnvironment) {
+std::vector<IndexEntry> list_children(NoParameters, RpcEnvironment) {
   std::vector<IndexEntry> entries;
   for (const Subdirectory& child : Children) entries.push_back({std::string(child.name)});
   return entries;
@@ -59,11 +58,6 @@ template <>
 struct schema::describe<router::IndexEntry> {
   static constexpr Fields fields{field<&router::IndexEntry::subdir>("subdir", "Name of the directory.")};
   static constexpr Record record{"IndexEntry", "A directory.", fields};
-};
-template <>
-struct schema::describe<router::IndexParameters> {
-  static constexpr Fields<0> fields{};
-  static constexpr Record record{"IndexParameters", "", fields, {.additional = true}};
 };
 
 namespace router {

@@ -1,0 +1,16 @@
+#include "rest-server/environment.hpp"
+
+#include "logging/log.hpp"
+
+namespace rest_server {
+
+router::RpcEnvironment new_rest_environment(const ApiConfig& config, const http::SocketAddress& client) {
+  router::RpcEnvironment env(config.environment, [log = config.auth_log](bool success, std::string line) {
+    logging::log(success ? logging::Level::kDebug : logging::Level::kError, "{}", line);
+    if (log) log(std::move(line));
+  });
+  env.set_client_address(client.text());
+  return env;
+}
+
+}  // namespace rest_server

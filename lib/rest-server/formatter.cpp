@@ -1,0 +1,55 @@
+#include "rest-server/formatter.hpp"
+
+#include "json/writer.hpp"
+#include "schema/parameter_error.hpp"
+
+namespace rest_server {
+
+http::Response json_response(std::string json) {
+  return {.headers = {{"Content-Type", "application/json;charset=UTF-8"}}, .body = std::move(json)};
+}
+
+http::Response format_data(Format format, std::string_view data, const router::RpcEnvironment& env) {
+  std::map<std::string, std::string, std::less<>> members{{"data", std::string(data)}};
+  if (format == Format::extjs) members.insert({{"status", "200"}, {"success", "true"}});
+  for (const auto& [name, value] : env.result_attributes().items()) members[name] = json::to_text(value);
+
+  json::Writer out;
+  out.begin_object();
+  for (const auto& [name, value] : members) {
+    out.name(name);
+    out.raw(value);
+  }
+  out.end_object();
+  return json_response(std::move(out.out));
+}
+
+static int status_of(const std::exception_ptr& error) {
+  const auto* known = find_error<Error>(error);
+  return known && known->status() ? known->status() : 400;
+}
+
+http::Response plain_error(const std::exception_ptr& error) {
+  std::string text = message_of(error);
+  return {.status = status_of(error), .body = text, .error_message = text};
+}
+
+http::Response format_error(Format format, const std::exception_ptr& error) {
+  if (format == Format::json) {
+    http::Response response = plain_error(error);
+    response.headers.set("Content-Type", "application/json;charset=UTF-8");  // clients rely on it
+    return response;
+  }
+  std::string message = message_of(error);
+  JsonValue errors = JsonValue::object();
+  if (const auto* parameters = find_error<schema::ParameterError>(error)) {
+    message = "parameter verification failed";
+    for (const auto& problem : parameters->problems()) errors[problem.name] = problem.message;
+  }
+  JsonValue body{{"errors", std::move(errors)}, {"message", message}, {"status", status_of(error)}, {"success", false}};
+  http::Response response = json_response(json::to_text(body));
+  response.error_message = std::move(message);
+  return response;
+}
+
+}  // namespace rest_server

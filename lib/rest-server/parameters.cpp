@@ -1,0 +1,70 @@
+#include "rest-server/parameters.hpp"
+
+#include "json/reader.hpp"
+#include "json/writer.hpp"
+#include "schema/parse.hpp"
+#include "schema/verify.hpp"
+#include "text/url.hpp"
+#include "text/utf8.hpp"
+
+namespace rest_server {
+namespace {
+
+constexpr std::size_t kMostBodyBytes = 512 * 1024 - 1;
+
+JsonValue parse_form(const schema::Schema& schema, std::string_view body, const http::Request& request,
+                     const router::PathParameters& path) {
+  schema::TextPairs pairs = text::parse_form(body);
+  for (auto& pair : text::parse_form(request.query()))
+    if (pair.first != "_dc") pairs.push_back(std::move(pair));  // browsers add it so that nothing answers from a cache
+  for (const auto& parameter : path)  // a directory's index has no use for those of the directories above
+    if (schema::lookup_property(schema, parameter.first)) pairs.push_back(parameter);
+  return schema::parse_query_parameters(schema, pairs, true);
+}
+
+JsonValue parse_json(const schema::Schema& schema, std::string_view body, const router::PathParameters& path) {
+  JsonValue value = body.empty() ? JsonValue::object() : json::parse(body);
+  if (value.is_null()) value = JsonValue::object();
+  if (value.is_object())
+    for (const auto& [name, text] : path)
+      if (const auto* property = schema::lookup_property(schema, name))
+        value[name] = schema::parse_simple_value(*property->schema, text);
+  schema::verify_json_object(schema, value);
+  return value;
+}
+
+}  // namespace
+
+void make_canonical(const schema::Schema& schema, router::PathParameters& path) {
+  for (auto& [name, text] : path) {
+    const auto* property = schema::lookup_property(schema, name);
+    if (!property || property->schema->as<schema::StringSchema>()) continue;
+    try {
+      text = json::to_text(schema::parse_simple_value(*property->schema, text));
+    } catch (const Error&) {
+      // stays as it is, and is refused with the other parameters
+    }
+  }
+}
+
+JsonValue parse_query_and_path(const schema::Schema& schema, const http::Request& request,
+                               const router::PathParameters& path) {
+  return parse_form(schema, "", request, path);
+}
+
+Async<JsonValue> collect_request_parameters(const schema::Schema& schema, http::Request& request,
+                                            const router::PathParameters& path) {
+  bool is_json = false;
+  if (const std::string* type = request.headers.find("Content-Type")) {
+    std::string_view essence = std::string_view(*type).substr(0, type->find(';'));
+    is_json = essence == "application/json";
+    if (!is_json && essence != "application/x-www-form-urlencoded")
+      throw Error("unsupported content type {}", json::quoted(text::to_utf8(*type)));
+  }
+  std::optional<std::string> body = co_await request.body.read_all(kMostBodyBytes);
+  if (!body) throw Error::http(400, "Request body too large");
+  if (!text::is_utf8(*body)) throw Error("Request body is not UTF-8");
+  co_return is_json ? parse_json(schema, *body, path) : parse_form(schema, *body, request, path);
+}
+
+}  // namespace rest_server

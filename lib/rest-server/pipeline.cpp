@@ -1,0 +1,189 @@
+#include "rest-server/pipeline.hpp"
+
+#include "http/content_type.hpp"
+#include "http/deflate.hpp"
+#include "rest-server/environment.hpp"
+#include "rest-server/formatter.hpp"
+#include "rest-server/parameters.hpp"
+#include "rest-server/records.hpp"
+#include "rest-server/static_files.hpp"
+#include "text/utf8.hpp"
+
+namespace rest_server {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::size_t kMostTargetBytes = 3072;
+constexpr auto kAuthenticationPause = 3s;  // slows guessing down; it holds nothing but the request itself
+constexpr auto kPermissionPause = 500ms;
+
+struct NoUsers : router::UserInfo {
+  bool is_superuser(std::string_view) const override { return false; }
+  bool is_group_member(std::string_view, std::string_view) const override { return false; }
+  std::uint64_t lookup_privs(std::string_view, std::span<const std::string_view>) const override { return 0; }
+};
+
+std::vector<std::string_view> components_of(std::string_view path) {
+  std::vector<std::string_view> components = text::split(path, '/');
+  std::erase(components, "");
+  return components;
+}
+
+std::exception_ptr http_error(int status, std::string message) {
+  return std::make_exception_ptr(Error::http(status, "{}", message));
+}
+
+// Who calls, or nobody; throws what is wrong with the credentials.
+Async<std::optional<Caller>> check_auth(const ApiConfig& config, const http::Request& request) {
+  if (!config.check_auth) co_return std::nullopt;
+  co_return co_await config.check_auth(request);
+}
+
+Async<http::Response> call_method(const router::ApiMethod& method, Format format, http::Request request,
+                                  const router::PathParameters& path, router::RpcEnvironment env) {
+  bool compress = http::extract_compression_method(request.headers).has_value();
+  bool takes_records = accepts_json_seq(request.headers);
+  JsonValue parameters = method.takes_body ? parse_query_and_path(*method.parameters, request, path)
+                                           : co_await collect_request_parameters(*method.parameters, request, path);
+  http::Response response;
+  std::exception_ptr error;
+  try {
+    if (const auto* call = std::get_if<router::ApiMethod::Call>(&method.handler)) {
+      std::string result = co_await (*call)(std::move(parameters), env);
+      response = format_data(format, result, env);
+    } else if (const auto* records_call = std::get_if<router::ApiMethod::RecordsCall>(&method.handler)) {
+      router::Records records = co_await (*records_call)(std::move(parameters), env);
+      if (takes_records) {
+        response = stream_records(std::move(records));
+      } else {
+        std::string list = co_await collect_records(std::move(records));
+        response = format_data(format, list, env);
+      }
+    } else {
+      response = co_await std::get<router::ApiMethod::HttpCall>(method.handler)(std::move(request),
+                                                                                std::move(parameters), env);
+    }
+  } catch (...) {
+    error = std::current_exception();
+  }
+  if (error) {
+    const auto* known = find_error<Error>(error);
+    if (known && known->status() == 401) co_await async::sleep(kAuthenticationPause);
+    response = format_error(format, error);
+  }
+  if (method.reload_timezone) tzset();
+  if (compress && response.status >= 200 && response.status != 204 && response.status != 304) {
+    response.headers.set("Content-Encoding", "deflate");
+    response.body = http::deflate(std::move(response.body), takes_records);
+  }
+  co_return response;
+}
+
+// The other daemon judges the request again on its own, and logs it.
+Async<http::Response> forward(const ApiConfig& config, http::Request request, http::SocketAddress client) {
+  request.headers.set("Forwarded", fmt::format("for=\"{}\";", client.text()));
+  http::Response response = co_await config.privileged_daemon(std::move(request));
+  response.logged = true;
+  co_return response;
+}
+
+// The path is /api2/FORMAT/…
+Async<http::Response> serve_api(const ApiConfig& config, http::Request request, http::SocketAddress client,
+                                std::string path) {
+  std::vector<std::string_view> components = components_of(path);
+  components.erase(components.begin());
+  if (components.empty()) throw Error::http(404, "invalid api path '{}'", path);
+  if (components[0] != "json" && components[0] != "extjs")
+    throw Error("Unsupported output format '{}'.", components[0]);
+  Format format = components[0] == "json" ? Format::json : Format::extjs;
+
+  router::PathParameters parameters;
+  const router::ApiMethod* method =
+      router::lookup_method(*config.api, std::span(components).subspan(1), request.method, parameters);
+  router::RpcEnvironment env = new_rest_environment(config, client);
+
+  std::shared_ptr<const router::UserInfo> users = std::make_shared<NoUsers>();
+  if (!method || method->access->kind != router::Permission::Kind::world) {
+    std::optional<Caller> caller;
+    std::string refusal = "no authentication credentials provided.";
+    try {
+      caller = co_await check_auth(config, request);
+    } catch (const std::exception& error) {
+      refusal = error.what();
+    }
+    if (!caller) {
+      auto end = Clock::now() + kAuthenticationPause;
+      env.log_auth_failure({}, refusal);
+      co_await async::sleep(end - Clock::now());
+      throw Error::http(401, "authentication failed");
+    }
+    env.set_auth_id(caller->auth_id);
+    users = caller->users;
+  }
+  if (!method) co_return format_error(format, http_error(404, fmt::format("Path '{}' not found.", path)));
+
+  make_canonical(*method->parameters, parameters);
+  std::optional<std::string> auth_id = env.auth_id();
+  if (!router::check_api_permission(*method->access, auth_id, parameters, *users)) {
+    co_await async::sleep(kPermissionPause);
+    co_return format_error(format, http_error(403, "permission check failed"));
+  }
+
+  http::Response response;
+  std::exception_ptr error;
+  try {
+    if (method->is_protected && config.privileged_daemon) {
+      response = co_await forward(config, std::move(request), client);
+      if (method->reload_timezone) tzset();
+    } else {
+      response = co_await call_method(*method, format, std::move(request), parameters, env);
+    }
+  } catch (...) {
+    error = std::current_exception();
+  }
+  if (error) response = format_error(format, error);
+  response.auth_id = std::move(auth_id);
+  co_return response;
+}
+
+Async<http::Response> serve_index(const ApiConfig& config, http::Request request, http::SocketAddress client) {
+  router::RpcEnvironment env = new_rest_environment(config, client);
+  bool refused = false;
+  try {
+    if (auto caller = co_await check_auth(config, request)) env.set_auth_id(caller->auth_id);
+  } catch (const std::exception&) {
+    refused = true;
+  }
+  if (refused) co_await async::sleep(kAuthenticationPause);
+  if (!config.index_page) co_return http::Response{.status = 404};
+  co_return co_await config.index_page(request, env);
+}
+
+}  // namespace
+
+std::optional<std::string> normalize_path(std::string_view path) {
+  std::string out;
+  for (std::string_view component : components_of(path)) {
+    if (component.starts_with('.')) return std::nullopt;
+    out.append("/").append(component);
+  }
+  return out;
+}
+
+Async<http::Response> handle_api_request(const ApiConfig& config, http::Request request, http::SocketAddress client) {
+  std::optional<std::string> path = normalize_path(request.path());
+  if (!path) throw Error("path contains illegal components");
+  if (path->size() + request.query().size() > kMostTargetBytes) co_return http::Response{.status = 414};
+
+  std::vector<std::string_view> components = components_of(*path);
+  if (!components.empty() && components[0] == "api2")
+    co_return co_await serve_api(config, std::move(request), client, std::move(*path));
+  if (request.method != "GET") throw Error::http(400, "invalid http method for path");
+  if (components.empty()) co_return co_await serve_index(config, std::move(request), client);
+  co_return co_await serve_static_file(config, std::move(*path),
+                                       http::extract_compression_method(request.headers).has_value());
+}
+
+}  // namespace rest_server

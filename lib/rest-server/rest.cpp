@@ -1,0 +1,79 @@
+#include "rest-server/rest.hpp"
+
+#include "logging/log.hpp"
+#include "rest-server/formatter.hpp"
+#include "rest-server/pipeline.hpp"
+#include "sys/time.hpp"
+
+namespace rest_server {
+namespace {
+
+// The client that another daemon of ours speaks for: Forwarded: for="192.0.2.7:51000";
+http::SocketAddress client_of(const ApiConfig& config, const http::Request& request) {
+  const std::string* forwarded = config.trust_forwarded ? request.headers.text("Forwarded") : nullptr;
+  if (!forwarded) return request.peer;
+  constexpr std::string_view kStart = "for=\"";
+  std::size_t start = forwarded->find(kStart);
+  if (start == std::string::npos) return request.peer;
+  std::string_view address = std::string_view(*forwarded).substr(start + kStart.size());
+  return http::parse_socket_address(address.substr(0, address.find('"'))).value_or(request.peer);
+}
+
+// Formatting a time takes longer than answering a ping; it changes once a second.
+std::string_view time_now() {
+  static thread_local std::int64_t second = 0;
+  static thread_local std::string text;
+  if (std::int64_t now = sys::epoch_i64(); now != second) {
+    second = now;
+    text = sys::strftime_local("%d/%m/%Y:%H:%M:%S %z", now);
+  }
+  return text;
+}
+
+struct LogEntry {
+  std::string method, target, agent;
+  http::SocketAddress client;
+};
+
+void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Response& response) {
+  if (response.logged) return;
+  if (response.status < 100 || response.status > 299) {
+    std::string_view reason = http::reason_phrase(response.status);
+    logging::error("{} {}: {} {}: [client {}] {}", entry.method, entry.target, response.status,
+                   reason.empty() ? "unknown reason" : reason, entry.client.text(),
+                   response.error_message.value_or("request failed"));
+  }
+  if (!config.access_log) return;
+  std::uint64_t size = response.body.streamed() ? 0 : response.body.bytes().size();
+  config.access_log(fmt::format("{} - {} [{}] \"{} {}\" {} {} {}", entry.client.ip.to_string(),
+                                response.auth_id.value_or("-"), time_now(), entry.method, entry.target, response.status,
+                                size, entry.agent));
+}
+
+Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request) {
+  const std::string* agent = request.headers.text("User-Agent");
+  LogEntry entry{.method = request.method,
+                 .target = request.target.substr(0, 3072),
+                 .agent = agent ? agent->substr(0, 128) : "-",
+                 .client = client_of(*config, request)};
+  http::Response response;
+  try {
+    response = co_await handle_api_request(*config, std::move(request), entry.client);
+  } catch (...) {
+    response = plain_error(std::current_exception());
+  }
+  if (response.status == 401 && !config->auth_cookie_name.empty())
+    response.headers.set(
+        "Set-Cookie",
+        config->auth_cookie_name + "=; Expires=Thu, 01 Jan 1970 00:00:00 GMT; Secure; SameSite=Lax; HttpOnly; Path=/;");
+  log_answer(*config, entry, response);
+  co_return response;
+}
+
+}  // namespace
+
+http::Service api_service(std::shared_ptr<const ApiConfig> config) {
+  return [config = std::move(config)](http::Request request) { return answer(config, std::move(request)); };
+}
+
+}  // namespace rest_server
