@@ -1,0 +1,42 @@
+// The identifier of a worker task: UPID:node:pid:pstart:task_id:starttime:type:id:user:
+#pragma once
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <sys/types.h>
+
+#include "schema/codec.hpp"
+
+namespace identity {
+
+struct Upid {
+  std::string node;  // short host name
+  pid_t pid = 0;
+  std::uint64_t pstart = 0;   // start of that process in clock ticks after boot: its id may be used again
+  std::uint64_t task_id = 0;  // counts the tasks of one process
+  std::int64_t starttime = 0;
+  std::string worker_type;
+  std::optional<std::string> worker_id;  // what the task works on
+  std::string auth_id;                   // who started it
+
+  static Upid parse(std::string_view text);
+  std::string to_string() const;
+  bool operator==(const Upid&) const = default;
+};
+
+extern const text::Regex upid_pattern;
+
+// For a task that this process starts now.
+Upid create_upid(std::string worker_type, std::optional<std::string> worker_id, std::string auth_id);
+
+// When this process started, as its identifiers say it.
+std::uint64_t own_process_start();
+
+}  // namespace identity
+
+template <>
+struct schema::describe<identity::Upid> {
+  static constexpr StringSchema text{
+      .description = "Unique Process/Task Identifier", .min_length = 36, .format = &identity::upid_pattern};
+};
