@@ -2,16 +2,16 @@
 
 #include <algorithm>
 #include <cstring>
-#include <fstream>
 #include <limits>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
 
-#include "daemon/fd.hpp"
 #include "json/reader.hpp"
 #include "json/writer.hpp"
 #include "logging/log.hpp"
+#include "sys/file.hpp"
+#include "sys/read.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
@@ -37,13 +37,13 @@ struct Address {
   const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
 };
 
-Fd open_socket() {
-  Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+sys::Fd open_socket() {
+  sys::Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (socket.get() < 0) throw SystemError();
   return socket;
 }
 
-ucred peer_of(const Fd& socket) {
+ucred peer_of(const sys::Fd& socket) {
   ucred peer;
   socklen_t length = sizeof peer;
   if (getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) < 0) throw SystemError();
@@ -52,7 +52,7 @@ ucred peer_of(const Fd& socket) {
 
 class Connection {
  public:
-  explicit Connection(Fd socket) : socket_(std::move(socket)) {}
+  explicit Connection(sys::Fd socket) : socket_(std::move(socket)) {}
   int descriptor() const { return socket_.get(); }
 
   // With its line feed, which only the last line may lack; empty at the end.
@@ -91,7 +91,7 @@ class Connection {
     return ready(socket_.get());
   }
 
-  Fd socket_;
+  sys::Fd socket_;
   std::string input_;
   std::size_t searched_ = 0;
 };
@@ -125,7 +125,7 @@ struct Server {
     return text + '\n';
   }
 
-  void check_peer(const Fd& socket) const {
+  void check_peer(const sys::Fd& socket) const {
     ucred peer;
     try {
       peer = peer_of(socket);
@@ -137,7 +137,7 @@ struct Server {
   }
 };
 
-Async<void> converse(std::shared_ptr<const Server> server, Fd socket) {
+Async<void> converse(std::shared_ptr<const Server> server, sys::Fd socket) {
   Connection connection(std::move(socket));
   const char* step = "read";
   try {
@@ -155,14 +155,14 @@ Async<void> converse(std::shared_ptr<const Server> server, Fd socket) {
   }
 }
 
-Async<void> converse_until_end(std::shared_ptr<const Server> server, Fd socket) {
+Async<void> converse_until_end(std::shared_ptr<const Server> server, sys::Fd socket) {
   co_await async::race(converse(server, std::move(socket)), server->end.wait());
 }
 
-Async<void> accept_connections(std::shared_ptr<const Server> server, const Fd& listener) {
+Async<void> accept_connections(std::shared_ptr<const Server> server, const sys::Fd& listener) {
   while (true) {
     co_await async::readable(listener.get());
-    Fd socket(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
+    sys::Fd socket(accept4(listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (socket.get() < 0) {
       if (errno == EAGAIN) continue;
       logging::error("failed to accept on control socket {}: {}", server->name, text::system_error(errno));
@@ -178,7 +178,7 @@ Async<void> accept_connections(std::shared_ptr<const Server> server, const Fd& l
   }
 }
 
-Async<void> serve(std::shared_ptr<const Server> server, Fd listener) {
+Async<void> serve(std::shared_ptr<const Server> server, sys::Fd listener) {
   co_await async::race(accept_connections(server, listener), server->end.wait());
 }
 
@@ -190,7 +190,7 @@ void CommandSocket::register_command(std::string name, Handler handler) {
 
 void CommandSocket::spawn(async::Latch end) && {
   Address address(getpid());
-  Fd listener = open_socket();
+  sys::Fd listener = open_socket();
   if (bind(listener.get(), address.get(), address.length) < 0 || listen(listener.get(), SOMAXCONN) < 0)
     throw SystemError();
   auto name = fmt::format("\"\\0{}\"", address.address.sun_path + 1);
@@ -203,7 +203,7 @@ Async<JsonValue> send_control_command(pid_t process, std::string command, std::o
   if (args) request["args"] = std::move(*args);
 
   Address address(process);
-  Fd socket = open_socket();
+  sys::Fd socket = open_socket();
   while (connect(socket.get(), address.get(), address.length) < 0) {
     if (errno != EAGAIN) throw Error("control socket connect failed - {}", text::system_error(errno));
     co_await async::sleep(10ms);  // its queue is full
@@ -227,17 +227,16 @@ Async<JsonValue> send_control_command(pid_t process, std::string command, std::o
 }
 
 void write_pid_file(const std::string& path, pid_t process) {
-  std::string temporary = path + ".tmp";
-  if (!(std::ofstream(temporary) << process << '\n').flush())
-    throw Error("unable to write {}", text::quoted(temporary));
-  if (rename(temporary.c_str(), path.c_str()) < 0)
-    throw Error("unable to replace {}: {}", text::quoted(path), text::system_error(errno));
+  sys::replace_file_atomically(path, fmt::format("{}\n", process), {}, false);
 }
 
 pid_t read_pid_file(const std::string& path) {
-  std::ifstream file(path);
-  std::string content(std::istreambuf_iterator<char>(file), {});
-  if (!file) throw Error("unable to read {} - {}", text::quoted(path), text::system_error(errno));
+  std::string content;
+  try {
+    content = sys::read_file(path);
+  } catch (const std::exception& error) {
+    throw Error("unable to read {} - {}", text::quoted(path), error.what());
+  }
   try {
     auto process = text::parse_integer(text::trim(content));
     if (process < 1 || process > std::numeric_limits<pid_t>::max()) throw Error("no process has the id {}", process);

@@ -11,11 +11,11 @@
 #include <unistd.h>
 
 #include "daemon/command_socket.hpp"
-#include "daemon/fd.hpp"
 #include "daemon/notify.hpp"
 #include "daemon/server.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
+#include "sys/fd.hpp"
 
 using namespace std::chrono_literals;
 using testing::ElementsAre;
@@ -35,7 +35,7 @@ std::string failure(Async<JsonValue> work) {
 // One line from a client of any kind to this process's socket.
 Async<std::string> talk(std::string lines) {
   co_return co_await async::blocking([lines] {
-    Fd client(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sys::Fd client(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
     auto name = fmt::format("/run/quorvex-backup/control-{}.sock", getpid());
     name.copy(address.sun_path + 1, name.size());
@@ -115,24 +115,24 @@ class Manager {
       msghdr message{.msg_iov = &data, .msg_iovlen = 1, .msg_control = control, .msg_controllen = sizeof control};
       auto length = recvmsg(socket_.get(), &message, MSG_CMSG_CLOEXEC);
       if (length < 0) return "nothing";
-      if (auto* passed = CMSG_FIRSTHDR(&message)) Fd(*reinterpret_cast<int*>(CMSG_DATA(passed)));
+      if (auto* passed = CMSG_FIRSTHDR(&message)) sys::Fd(*reinterpret_cast<int*>(CMSG_DATA(passed)));
       if (std::string received(text, length); received != "BARRIER=1") return received;
     }
   }
 
  private:
-  Fd socket_;
+  sys::Fd socket_;
 };
 
 // The daemon under test: answers every connection with its process id, and takes a while for it.
 Async<void> answer_client(int client) {
-  Fd socket(client);
+  sys::Fd socket(client);
   co_await async::sleep(20ms);
   auto text = std::to_string(getpid());
   [[maybe_unused]] auto written = write(client, text.data(), text.size());
 }
 Async<void> answer_clients(int listener) {
-  Fd socket(listener);
+  sys::Fd socket(listener);
   std::vector<std::unique_ptr<async::Latch>> clients;
   while (!is_shutdown_requested()) {
     co_await async::race(async::readable(listener), shutdown_latch().wait());
@@ -198,7 +198,7 @@ class DaemonTest : public testing::Test {
     sockaddr_storage address{};
     auto size = std::filesystem::file_size(directory + "/address");
     std::ifstream(directory + "/address").read(reinterpret_cast<char*>(&address), size);
-    Fd client(socket(address.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sys::Fd client(socket(address.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (connect(client.get(), reinterpret_cast<sockaddr*>(&address), size) < 0) return -1;
     char text[32] = {};
     return recv(client.get(), text, sizeof text - 1, MSG_WAITALL) > 0 ? std::atoi(text) : -2;

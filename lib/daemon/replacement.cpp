@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "daemon/command_socket.hpp"
-#include "daemon/fd.hpp"
 #include "daemon/notify.hpp"
 #include "logging/log.hpp"
+#include "sys/fd.hpp"
 #include "text/system_error.hpp"
 
 namespace daemons {
@@ -41,11 +41,11 @@ std::vector<std::string> environment_with(const std::string& name, const std::st
   return variables;
 }
 
-Fd open_journal_stream(const std::string& program, int priority, const char* stream) {
+sys::Fd open_journal_stream(const std::string& program, int priority, const char* stream) {
   auto identifier = program.substr(program.rfind('/') + 1);
   int journal = sd_journal_stream_fd(identifier.c_str(), priority, true);
   if (journal < 0) logging::error("failed to update {} journal redirection ({})", stream, text::system_error(-journal));
-  return Fd(journal);
+  return sys::Fd(journal);
 }
 
 // What the new process needs, complete before the fork: until it executes the program it may only make system calls.
@@ -92,11 +92,11 @@ void start_replacement(const std::string& program, int listener, const std::stri
   auto environment = environment_with(kListenVariable, std::to_string(listener));
   auto argument_pointers = pointers(arguments);
   auto environment_pointers = pointers(environment);
-  Fd output = open_journal_stream(program, LOG_INFO, "STDOUT");
-  Fd errors = open_journal_stream(program, LOG_ERR, "STDERR");
+  sys::Fd output = open_journal_stream(program, LOG_INFO, "STDOUT");
+  sys::Fd errors = open_journal_stream(program, LOG_ERR, "STDERR");
   int ends[2];
   if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) < 0) throw SystemError();
-  Fd child(ends[0]), parent(ends[1]);
+  sys::Fd child(ends[0]), parent(ends[1]);
   const Replacement plan{
       program.c_str(), argument_pointers.data(), environment_pointers.data(), listener, output.get(), errors.get(),
       parent.get()};

@@ -7,11 +7,11 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 
-#include "daemon/fd.hpp"
 #include "daemon/notify.hpp"
 #include "daemon/replacement.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
+#include "sys/fd.hpp"
 #include "text/number.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
@@ -19,7 +19,7 @@
 namespace daemons {
 namespace {
 
-Fd inherited_listener(std::string_view number) {
+sys::Fd inherited_listener(std::string_view number) {
   if (!text::is_utf8(number)) throw Error("variable {} has invalid value", kListenVariable);
   std::int64_t descriptor;
   try {
@@ -31,7 +31,7 @@ Fd inherited_listener(std::string_view number) {
   }
   if (descriptor > std::numeric_limits<int>::max() || fcntl(int(descriptor), F_SETFD, FD_CLOEXEC) < 0)
     throw Error("invalid file descriptor: {}", text::system_error(EBADF));
-  return Fd(int(descriptor));
+  return sys::Fd(int(descriptor));
 }
 
 // What the serving coroutine and the frame tell each other.
@@ -41,7 +41,7 @@ struct Serving {
   std::exception_ptr error;
 };
 
-Async<void> serve(std::shared_ptr<Serving> own, Fd listener) {
+Async<void> serve(std::shared_ptr<Serving> own, sys::Fd listener) {
   try {
     logging::info("{}", own->service.greeting);
     notify_ready();
@@ -54,7 +54,7 @@ Async<void> serve(std::shared_ptr<Serving> own, Fd listener) {
   own->ended.set();
 }
 
-void hand_over(const std::string& program, const Fd& listener, const std::string& pid_file) {
+void hand_over(const std::string& program, const sys::Fd& listener, const std::string& pid_file) {
   logging::info("daemon reload...");
   try {
     notify_reloading();
@@ -72,7 +72,7 @@ void hand_over(const std::string& program, const Fd& listener, const std::string
 }  // namespace
 
 int listen_on_port(std::uint16_t port) {
-  Fd listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  sys::Fd listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   int on = 1, off = 0;
   sockaddr_in6 address{.sin6_family = AF_INET6, .sin6_port = htons(port), .sin6_addr = in6addr_any};
   if (listener.get() < 0 || setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) < 0 ||
@@ -87,8 +87,8 @@ Async<void> run_service(Service service) {
   // Read now: at the time of a reload the file may have been replaced, and the new one is to run.
   std::string program = std::filesystem::read_symlink("/proc/self/exe");
   const char* inherited = std::getenv(kListenVariable);
-  Fd listener = inherited ? inherited_listener(inherited) : Fd(service.listen());
-  Fd spare(fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));  // for the next process, whatever becomes of the first one
+  sys::Fd listener = inherited ? inherited_listener(inherited) : sys::Fd(service.listen());
+  sys::Fd spare(fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));  // for the next process, whatever becomes of the first one
   if (spare.get() < 0) throw SystemError();
 
   auto serving = std::make_shared<Serving>(std::move(service));
@@ -98,7 +98,7 @@ Async<void> run_service(Service service) {
   std::exception_ptr failed_reload;
   if (is_reload_requested()) {
     try {
-      auto handed_over = std::make_shared<Fd>(std::move(spare));
+      auto handed_over = std::make_shared<sys::Fd>(std::move(spare));
       co_await async::blocking(
           [program, handed_over, path = serving->service.pid_file] { hand_over(program, *handed_over, path); });
     } catch (...) {

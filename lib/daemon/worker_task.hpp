@@ -1,0 +1,47 @@
+// Long operations that go on after the request that started them was answered. Each has an identifier, a log of its own
+// and a line in the task lists, which all processes of the system share.
+#pragma once
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "async/async.hpp"
+#include "identity/upid.hpp"
+#include "sys/file.hpp"
+
+namespace daemons {
+
+// Once at start-up: where logs and lists are (below BASE/tasks) and whose they are.
+void init_worker_tasks(const std::filesystem::path& base, const sys::CreateOptions& file_options);
+
+struct WorkerTask {
+  const identity::Upid upid;
+  const async::Latch abort_requested;  // the body looks at it or waits for it; nothing else stops it
+};
+
+struct NewTask {
+  std::string worker_type;
+  std::optional<std::string> worker_id;
+  std::string auth_id;  // on whose behalf
+};
+
+// Starts a task and returns its identifier, which is in the task lists by then. What the body logs goes to the task's
+// log; an exception is its error. Blocks on the task lists, so coroutines call these within async::blocking().
+using TaskBody = std::function<Async<void>(std::shared_ptr<const WorkerTask>)>;
+std::string spawn_worker_task(NewTask task, TaskBody body);
+
+// The same for a body that blocks.
+using BlockingTaskBody = std::function<void(const WorkerTask&)>;
+std::string spawn_worker_thread(NewTask task, BlockingTaskBody body);
+
+// Only tasks of this process that have not ended.
+bool is_running_task(const identity::Upid& upid);
+void abort_local_worker(const identity::Upid& upid);
+
+bool upid_is_own_process(const identity::Upid& upid);
+
+// The log of any process's task.
+std::filesystem::path upid_log_path(const identity::Upid& upid);
+
+}  // namespace daemons
