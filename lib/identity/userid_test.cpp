@@ -1,6 +1,7 @@
+#include "identity/userid.hpp"
+
 #include <gmock/gmock.h>
 
-#include "identity/userid.hpp"
 #include "schema/verify.hpp"
 
 namespace identity {

@@ -1,0 +1,167 @@
+#include <filesystem>
+#include <gmock/gmock.h>
+
+#include "access-control/secret_store.hpp"
+#include "access-control/user_info.hpp"
+#include "sys/time.hpp"
+
+using identity::Authid;
+using testing::HasSubstr;
+
+namespace access_control {
+namespace {
+
+std::string failure(auto f) {
+  try {
+    f();
+    return "no error";
+  } catch (const Error& error) {
+    return error.message();
+  }
+}
+
+TEST(AclTree, ReadsAndWritesOneFormForTheSameRights) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {"", ""},
+      {"acl:1:/:root@pam:Administrator\nacl:1:/:root@pam!t1:Auditor\n", "acl:1:/:root@pam!t1:Auditor\n"},
+      {" acl:1:/x:b@dir, a@dir :Auditor \r\n\nacl:1:x/:a@dir:Administrator",
+       "acl:1:/x:a@dir:Administrator\nacl:1:/x:a@dir,b@dir:Auditor\n"},
+      {"acl:1:/b:@ops:Auditor\nacl:0:/a//c:a@dir:Auditor,Administrator\nacl:0:/b:a@dir:Auditor\n",
+       "acl:0:/a/c:a@dir:Administrator,Auditor\nacl:0:/b:a@dir:Auditor\nacl:1:/b:@ops:Auditor\n"},
+  };
+  for (auto [text, written] : cases) {
+    EXPECT_EQ(AclTree::parse("acl.cfg", text).to_string(), written);
+    EXPECT_EQ(AclTree::parse("acl.cfg", written).to_string(), written);
+  }
+  std::pair<std::string_view, std::string_view> wrong[] = {
+      {"acl:2:/:a@dir:Auditor", "expected '0' or '1' for propagate flag."},
+      {"acl:1:/:a@dir", "wrong number of items."},
+      {"ac:1:/:a@dir:Auditor", "line does not start with 'acl'."},
+      {"acl:1:/:a@dir:Operator", "unknown role 'Operator'"},
+      {"acl:1:/:a@dir:", "unknown role ''"},
+      {"acl:1:/::Auditor", "not a valid user id"},
+  };
+  for (auto [line, message] : wrong)
+    EXPECT_EQ(failure([&] { AclTree::parse("a", "\n" + std::string(line)); }),
+              "unable to parse acl config \"a\", line 2 - " + std::string(message));
+}
+
+TEST(AclTree, RefusesNamesThatWouldSpeakForOthers) {
+  AclTree tree;
+  for (const char* id : {"mallory@corp,x@corp", "mallory@corp,x@corp!t", "@x@corp"})
+    EXPECT_THAT(failure([&] { tree.insert_user_role("/", Authid::parse(id), "Administrator", true); }),
+                HasSubstr("cannot have an entry"))
+        << id;
+  EXPECT_EQ(tree.to_string(), "");
+}
+
+TEST(AclTree, TheDeepestRoleDecides) {
+  AclTree tree = AclTree::parse("", R"(
+acl:1:/:a@dir:Administrator
+acl:0:/:b@dir:Administrator
+acl:1:/resource/r1:a@dir:Auditor
+acl:0:/resource/r2:a@dir:Auditor
+acl:1:/:a@dir!t:Administrator
+acl:1:/:c@dir:Auditor
+acl:1:/:c@dir!t:Administrator
+acl:1:/:@ops:Administrator
+)");
+  constexpr std::uint64_t all = ~std::uint64_t{0}, audit = 0x411;
+  struct {
+    const char *id, *path;
+    std::uint64_t held, propagated;
+  } cases[] = {
+      {"a@dir", "/", all, all},
+      {"a@dir", "/resource/r1", audit, audit},
+      {"a@dir", "/resource/r1/guest/100", audit, audit},
+      {"a@dir", "/resource/r2", audit, 0},
+      {"a@dir", "/resource/r2/guest/100", all, all},
+      {"a@dir!t", "/resource/r1", audit, audit},
+      {"b@dir", "/", all, 0},
+      {"b@dir", "/system", 0, 0},
+      {"c@dir!t", "/system", audit, audit},
+      {"root@pam", "/anywhere", all, all},
+      {"root@pam!t", "/", 0, 0},
+      {"ops@dir", "/", 0, 0},
+  };
+  for (auto [id, path, held, propagated] : cases) {
+    Privileges found = tree.lookup_privs(Authid::parse(id), split_acl_path(path));
+    EXPECT_EQ(found.held, held) << id << path;
+    EXPECT_EQ(found.propagated, propagated) << id << path;
+  }
+  Authid c = Authid::parse("c@dir");
+  EXPECT_EQ(
+      failure([&] { tree.check_privs(c, split_acl_path("/resource/r1"), kResourceAudit | kResourceModify, false); }),
+      "missing permissions 'Resource.Audit&Resource.Modify' on '/resource/r1'");
+  EXPECT_EQ(failure([&] { tree.check_privs(c, {}, kResourceAudit | kResourceModify, true); }), "no error");
+
+  Authid a = Authid::parse("a@dir"), d = Authid::parse("d@dir");
+  EXPECT_TRUE(tree.any_privs_below(a, split_acl_path("/resource"), kResourceModify));
+  EXPECT_FALSE(tree.any_privs_below(a, split_acl_path("/resource/r1"), kResourceModify));
+  tree.insert_user_role("/resource/r1/guest/100", d, "Auditor", false);
+  EXPECT_TRUE(tree.any_privs_below(d, {}, kResourceAudit));
+  EXPECT_TRUE(tree.any_privs_below(d, split_acl_path("/resource/r1"), kResourceAudit));
+  EXPECT_FALSE(tree.any_privs_below(d, split_acl_path("/resource/r2"), kResourceAudit));
+  tree.delete_authid(d);
+  EXPECT_FALSE(tree.any_privs_below(d, {}, kResourceAudit));
+}
+
+TEST(AclPaths, FollowTheSystemsOwnPlaces) {
+  for (const char* good : {"/", "", "//access///acl/", "/resource/r1", "/resource/r1/guest/100", "/resource/r1/storage",
+                           "/system/services/ssh", "/system/network/interfaces/eth0", "/view/main"})
+    EXPECT_EQ(failure([&] { check_acl_path(good); }), "no error") << good;
+  for (const char* bad : {"/access/acl/x", "/resource/r1/guest/100/x", "/resource/r1/other", "/system/services/ssh/x",
+                          "/system/network/dns/x", "/view/main/x", "/nodes", "/resource/r1/node/n1"})
+    EXPECT_EQ(failure([&] { check_acl_path(bad); }), fmt::format("invalid acl path '{}'.", bad));
+}
+
+TEST(Users, AreActiveWhileEnabledAndNotExpired) {
+  sys::StoppedClock clock(1000);
+  UserConfig users = user_config.codec.parse("user.cfg", R"(user: a@dir
+
+user: off@dir
+	enable false
+
+user: old@dir
+	expire 1000
+
+user: new@dir
+	expire 1001
+
+token: a@dir!t
+
+token: off@dir!t
+
+token: a@dir!old
+	expire 999
+)");
+  CachedUserInfo info(std::make_shared<UserConfig>(users), std::make_shared<AclTree>());
+  for (const char* id : {"a@dir", "new@dir", "a@dir!t", "root@pam"})
+    EXPECT_TRUE(info.is_active(Authid::parse(id))) << id;
+  for (const char* id : {"off@dir", "old@dir", "off@dir!t", "a@dir!old", "a@dir!none", "none@dir", "root@pam!t"})
+    EXPECT_FALSE(info.is_active(Authid::parse(id))) << id;
+  EXPECT_FALSE(info.is_superuser("root@pam!t"));
+  EXPECT_EQ(info.lookup_privs("no id", {}), 0u);
+}
+
+TEST(Secrets, AreRightOrWrongAtOnceAfterAChange) {
+  std::string pattern = std::filesystem::temp_directory_path() / "secrets-XXXXXX";
+  std::filesystem::path directory = mkdtemp(pattern.data());
+  std::string path = directory / "shadow", lock = directory / ".lock";
+  auto preset = [] { return sys::CreateOptions{.mode = 0600}; };
+  SecretStore store(path.c_str(), lock.c_str(), preset, preset, "no such token");
+  auto verify = [&](std::string_view secret) { return failure([&] { store.verify("a", secret); }); };
+  EXPECT_EQ(verify("1"), "no such token");
+  store.set("a", "1");
+  EXPECT_EQ(verify("1"), "no error");
+  EXPECT_EQ(verify("2"), "invalid credentials");
+  store.set("a", "2");
+  EXPECT_EQ(verify("1"), "invalid credentials");
+  EXPECT_EQ(verify("2"), "no error");
+  store.remove("a");
+  EXPECT_EQ(verify("2"), "no such token");
+  std::filesystem::remove_all(directory);
+}
+
+}  // namespace
+}  // namespace access_control

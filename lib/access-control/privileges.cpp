@@ -1,0 +1,61 @@
+#include "access-control/privileges.hpp"
+
+#include <algorithm>
+#include <ranges>
+
+#include "text/utf8.hpp"
+
+namespace access_control {
+namespace {
+
+// Where roles can be given: at each of these places and at all above it. "*" is any name.
+constexpr std::string_view kPlaces[] = {
+    "access/acl",
+    "access/users",
+    "access/realm",
+    "resource/*/guest/*",
+    "resource/*/storage/*",
+    "system/certificates",
+    "system/disks",
+    "system/log",
+    "system/notifications",
+    "system/status",
+    "system/tasks",
+    "system/time",
+    "system/auto-installation",
+    "system/services/*",
+    "system/network/dns",
+    "system/network/interfaces/*",
+    "view/*",
+};
+
+bool is_on_the_way(const std::vector<std::string_view>& path, std::string_view place) {
+  std::vector<std::string_view> components = text::split(place, '/');
+  return path.size() <= components.size() && std::ranges::equal(path, components | std::views::take(path.size()),
+                                                                [](std::string_view name, std::string_view known) {
+                                                                  return known == "*" || name == known;
+                                                                });
+}
+
+}  // namespace
+
+const AclRole* find_role(std::string_view name) {
+  auto found = std::ranges::find(kRoles, name, &AclRole::name);
+  return found == kRoles.end() ? nullptr : &*found;
+}
+
+bool is_superuser(const identity::Authid& id) { return id == identity::root_authid(); }
+
+std::vector<std::string_view> split_acl_path(std::string_view path) {
+  std::vector<std::string_view> components = text::split(path, '/');
+  std::erase(components, "");
+  return components;
+}
+
+void check_acl_path(std::string_view path) {
+  std::vector<std::string_view> components = split_acl_path(path);
+  if (std::ranges::none_of(kPlaces, [&](std::string_view place) { return is_on_the_way(components, place); }))
+    throw Error("invalid acl path '{}'.", path);
+}
+
+}  // namespace access_control

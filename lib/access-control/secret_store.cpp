@@ -1,0 +1,65 @@
+#include "access-control/secret_store.hpp"
+
+#include "schema/record.hpp"
+#include "sys/digest.hpp"
+#include "sys/password.hpp"
+
+namespace access_control {
+namespace {
+
+using Hashes = SecretStore::Hashes;
+
+Hashes parse(std::string_view path, std::string_view text) {
+  if (text.empty() || text == "null") return {};
+  try {
+    return schema::read_json<Hashes>(text);
+  } catch (const Error&) {
+    throw Error("unable to parse '{}'", path);  // the cause might show what the file holds
+  }
+}
+
+std::string write(std::string_view, const Hashes& hashes) { return schema::write_json(hashes); }
+
+}  // namespace
+
+SecretStore::SecretStore(const char* path, const char* lock_path, Preset preset, Preset lock_preset,
+                         std::string_view unknown)
+    : file_{path, lock_path, {parse, write}, preset, lock_preset}, unknown_(unknown) {}
+
+void SecretStore::set(const std::string& owner, std::string_view secret) {
+  std::string hash = sys::hash_password_yescrypt(secret);
+  file_.edit({}, [&](Hashes& hashes) { hashes.insert_or_assign(owner, std::move(hash)); });
+}
+
+void SecretStore::remove(const std::string& owner) {
+  file_.edit({}, [&](Hashes& hashes) { hashes.erase(owner); });
+}
+
+void SecretStore::verify(const std::string& owner, std::string_view secret) {
+  auto hashes = cache_.get(file_.path, [&] { return file_.read().value; });
+  auto stored = hashes->find(owner);
+  if (stored == hashes->end()) throw Error("{}", unknown_);
+  const std::string& hash = stored->second;
+
+  // The key in memory is bound to this process's own random bytes, so that it is of no use elsewhere.
+  static const std::string salt = sys::random_bytes(32);
+  std::string digest = sys::sha256(fmt::format("{}{}\n{}", salt, hash, secret));
+  {
+    std::lock_guard lock(mutex_);
+    auto known = verified_.find(hash);
+    if (known != verified_.end() && sys::equal_secrets(known->second, digest)) return;
+  }
+  sys::verify_crypt_password(secret, hash);
+  std::lock_guard lock(mutex_);
+  if (verified_.size() > 10'000) verified_.clear();
+  verified_.insert_or_assign(hash, std::move(digest));
+}
+
+SecretStore& token_secrets() {
+  static SecretStore store("/etc/quorvex-fleet-console/access/token.shadow",
+                           "/etc/quorvex-fleet-console/access/token.shadow.lock", sys::get_api_create_options,
+                           sys::get_api_rw_create_options, "invalid API token");
+  return store;
+}
+
+}  // namespace access_control

@@ -1,0 +1,34 @@
+#include "access-control/users.hpp"
+
+#include "config/cached_file.hpp"
+
+namespace access_control {
+namespace {
+
+constexpr auto kSections =
+    section_config::section_config<std::variant<User, ApiToken>>({{"user", "userid"}, {"token", "tokenid"}});
+
+UserConfig parse(std::string_view path, std::string_view text) {
+  UserConfig users = parse_section_config(kSections, path, text);
+  const identity::Userid& root = identity::root_userid();
+  if (!users.find(root.to_string())) users.insert(root.to_string(), User{.userid = root, .comment = "Superuser"});
+  return users;
+}
+
+std::string write(std::string_view path, const UserConfig& users) {
+  return write_section_config(kSections, path, users);
+}
+
+}  // namespace
+
+constinit const config::ConfigFile<UserConfig> user_config{.path = "/etc/quorvex-fleet-console/access/user.cfg",
+                                                           .lock_path = "/etc/quorvex-fleet-console/access/.user.lck",
+                                                           .codec = {parse, write},
+                                                           .preset = sys::get_priv_api_readable_create_options};
+
+std::shared_ptr<const UserConfig> cached_user_config() {
+  static config::CachedFile<UserConfig> cache;
+  return cache.get(user_config.path, [] { return user_config.read().value; });
+}
+
+}  // namespace access_control
