@@ -10,7 +10,6 @@ namespace http {
 
 namespace beast_http = boost::beast::http;
 
-constexpr std::size_t kMostHead = 64 << 10;
 constexpr std::size_t kCopied = 64 << 10;  // smaller bodies go out together with their head
 
 template <bool kRequest>
@@ -65,11 +64,9 @@ bool Incoming<kRequest>::parse(std::string& input) {
   return true;
 }
 
-// A target goes into log lines and messages as it is, so nothing may stand in it that could end or forge one.
 template <bool kRequest>
 void Incoming<kRequest>::on_request_impl(beast_http::verb, Text name, Text path, int http, Code& error) {
-  if (std::ranges::any_of(path, [](char c) { return c <= 0x20 || c >= 0x7f || c == '"'; }))
-    error = beast_http::error::bad_target;
+  if (!is_safe_target(path)) error = beast_http::error::bad_target;
   method.assign(name.data(), name.size());
   target.assign(path.data(), path.size());
   version = http;
@@ -95,13 +92,19 @@ std::size_t Incoming<kRequest>::on_body_impl(Text bytes, Code&) {
 template class Incoming<true>;
 template class Incoming<false>;
 
+bool is_safe_target(std::string_view target) {
+  return !target.empty() && std::ranges::all_of(target, [](char c) { return c > 0x20 && c < 0x7f && c != '"'; });
+}
+
+bool describes_connection(std::string_view header) {
+  constexpr std::array<std::string_view, 6> kAll = {"connection",       "content-length",    "keep-alive",
+                                                    "proxy-connection", "transfer-encoding", "upgrade"};
+  return std::ranges::any_of(kAll, [&](auto one) { return text::equals_ignoring_case(one, header); });
+}
+
 void append_headers(std::string& head, const Headers& headers) {
-  constexpr std::array<std::string_view, 5> kOwn = {"connection", "content-length", "transfer-encoding", "keep-alive",
-                                                    "upgrade"};
-  for (const Header& header : headers) {
-    if (std::ranges::any_of(kOwn, [&](auto own) { return text::equals_ignoring_case(own, header.name); })) continue;
-    head.append(header.name).append(": ").append(header.value).append("\r\n");
-  }
+  for (const Header& header : headers)
+    if (!describes_connection(header.name)) head.append(header.name).append(": ").append(header.value).append("\r\n");
 }
 
 static Async<void> write_pieces(Socket& socket, Body body, std::optional<std::uint64_t> size, bool chunks) {

@@ -49,7 +49,14 @@ class Incoming : boost::beast::http::basic_parser<kRequest> {
 using IncomingRequest = Incoming<true>;
 using IncomingResponse = Incoming<false>;
 
-// Appends the headers except those about connection and length, which whoever writes a message decides.
+inline constexpr std::size_t kMostHead = 64 << 10;  // bytes of a message's head
+
+// A target goes into log lines and messages as it is, so nothing may stand in it that could end or forge one.
+bool is_safe_target(std::string_view target);
+
+// Headers about the connection and the length belong to whoever writes a message, not to the message.
+bool describes_connection(std::string_view header);
+// Appends all others.
 void append_headers(std::string& head, const Headers& headers);
 
 // Completes the head with the length of the body and writes both. A body of unknown length is chunked; for a peer that

@@ -1,7 +1,380 @@
+#include <map>
+#include <nghttp2/nghttp2.h>
+
+#include "http/http1.hpp"
 #include "http/serve.hpp"
+#include "http/signal.hpp"
+#include "text/number.hpp"
+#include "text/utf8.hpp"
 
 namespace http {
+namespace {
 
-Async<void> serve_http2(std::shared_ptr<Socket>, SocketAddress, const Service&, const async::Latch&) { co_return; }
+using namespace std::chrono_literals;
+
+constexpr std::uint32_t kMostStreams = 100;   // at once on one connection
+constexpr std::size_t kWriteSize = 64 << 10;  // frames are gathered up to this size
+constexpr auto kBodyPause = 30s;              // for the next piece of a request's body to arrive
+
+// One request and its answer.
+struct Exchange {
+  Exchange(std::int32_t stream, const async::Loop& loop) : id(stream), arrival(loop), departure(loop) {}
+
+  const std::int32_t id;
+  bool closed = false;  // nothing can be sent or received any more
+
+  Request request;
+  std::size_t head_size = 0;
+  Signal arrival;
+  std::string arrived;  // of the request's body, not yet taken
+  bool all_arrived = false, unwanted = false, awaits_leave = false;
+
+  Signal departure;
+  std::string piece;  // of the answer's body, not yet sent
+  std::size_t sent = 0;
+  bool last_piece = false;
+};
+using Shared = std::shared_ptr<Exchange>;
+
+class Connection : public std::enable_shared_from_this<Connection> {
+ public:
+  Connection(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service, const async::Latch& shutdown)
+      : socket_(std::move(socket)),
+        peer_(std::move(peer)),
+        service_(service),
+        shutdown_(shutdown),
+        loop_(socket_->handle().get_executor()),
+        ended_(loop_) {}
+  ~Connection() { nghttp2_session_del(session_); }
+
+  Async<void> run();
+
+  Async<std::string> next_piece(Shared exchange);
+  void drop_body(Exchange& exchange);
+
+ private:
+  // What nghttp2 calls while it takes in what has arrived. None of it may send.
+  static nghttp2_session* make_session(Connection* self);
+  void open(std::int32_t id);
+  int add_header(Exchange& exchange, std::string_view name, std::string value);
+  void receive(const Shared& exchange, bool complete);
+  void close(std::int32_t id);
+
+  Async<void> read_frames();
+  Async<void> respond(Shared exchange);
+  void submit(Exchange& exchange, const Response& response, bool with_body);
+  void flush();  // sends what is ready, beside whatever else goes on
+  Async<void> write_frames();
+
+  const std::shared_ptr<Socket> socket_;
+  const SocketAddress peer_;
+  const Service& service_;
+  const async::Latch& shutdown_;
+  const async::Loop loop_;
+  nghttp2_session* session_ = nullptr;
+  std::map<std::int32_t, Shared> exchanges_;
+  std::vector<Shared> requests_;  // complete heads that nobody answers yet
+  std::size_t responding_ = 0;
+  bool writing_ = false, draining_ = false;
+  Signal ended_;  // one of the coroutines that answer or write
+};
+
+class RequestBody : public Source {
+ public:
+  RequestBody(std::shared_ptr<Connection> connection, Shared exchange)
+      : connection_(std::move(connection)), exchange_(std::move(exchange)) {}
+  ~RequestBody() override { connection_->drop_body(*exchange_); }
+  Async<std::string> next() override { return connection_->next_piece(exchange_); }
+
+ private:
+  std::shared_ptr<Connection> connection_;
+  Shared exchange_;
+};
+
+ssize_t read_piece(nghttp2_session*, std::int32_t, std::uint8_t* room, std::size_t size, std::uint32_t* flags,
+                   nghttp2_data_source* source, void*) {
+  auto& exchange = *static_cast<Exchange*>(source->ptr);
+  const std::size_t taken = std::min(size, exchange.piece.size() - exchange.sent);
+  if (taken == 0 && !exchange.last_piece) return NGHTTP2_ERR_DEFERRED;
+  std::copy_n(exchange.piece.data() + exchange.sent, taken, room);
+  exchange.sent += taken;
+  if (exchange.sent == exchange.piece.size()) {
+    exchange.departure.notify();
+    if (exchange.last_piece) *flags |= NGHTTP2_DATA_FLAG_EOF;
+  }
+  return static_cast<ssize_t>(taken);
+}
+
+nghttp2_session* Connection::make_session(Connection* self) {
+  static const auto callbacks = [] {
+    nghttp2_session_callbacks* all = nullptr;
+    nghttp2_session_callbacks_new(&all);
+    nghttp2_session_callbacks_set_on_begin_headers_callback(
+        all, [](nghttp2_session*, const nghttp2_frame* frame, void* user) {
+          if (frame->headers.cat == NGHTTP2_HCAT_REQUEST) static_cast<Connection*>(user)->open(frame->hd.stream_id);
+          return 0;
+        });
+    nghttp2_session_callbacks_set_on_header_callback(
+        all, [](nghttp2_session*, const nghttp2_frame* frame, const std::uint8_t* name, std::size_t name_size,
+                const std::uint8_t* value, std::size_t value_size, std::uint8_t, void* user) {
+          if (frame->headers.cat != NGHTTP2_HCAT_REQUEST) return 0;  // trailers are dropped
+          auto& connection = *static_cast<Connection*>(user);
+          return connection.add_header(*connection.exchanges_.at(frame->hd.stream_id),
+                                       {reinterpret_cast<const char*>(name), name_size},
+                                       {reinterpret_cast<const char*>(value), value_size});
+        });
+    nghttp2_session_callbacks_set_on_frame_recv_callback(
+        all, [](nghttp2_session*, const nghttp2_frame* frame, void* user) {
+          auto& connection = *static_cast<Connection*>(user);
+          const auto found = connection.exchanges_.find(frame->hd.stream_id);
+          if (found == connection.exchanges_.end()) return 0;
+          const bool complete = frame->hd.flags & NGHTTP2_FLAG_END_STREAM;
+          if (frame->hd.type == NGHTTP2_HEADERS && frame->headers.cat == NGHTTP2_HCAT_REQUEST) {
+            connection.receive(found->second, complete);
+          } else if (complete && (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS)) {
+            found->second->all_arrived = true;
+            found->second->arrival.notify();
+          }
+          return 0;
+        });
+    nghttp2_session_callbacks_set_on_data_chunk_recv_callback(
+        all, [](nghttp2_session* session, std::uint8_t, std::int32_t id, const std::uint8_t* data, std::size_t size,
+                void* user) {
+          Exchange& exchange = *static_cast<Connection*>(user)->exchanges_.at(id);
+          if (exchange.unwanted) return nghttp2_session_consume(session, id, size);
+          exchange.arrived.append(reinterpret_cast<const char*>(data), size);
+          exchange.arrival.notify();
+          return 0;
+        });
+    nghttp2_session_callbacks_set_on_stream_close_callback(
+        all, [](nghttp2_session*, std::int32_t id, std::uint32_t, void* user) {
+          static_cast<Connection*>(user)->close(id);
+          return 0;
+        });
+    return all;
+  }();
+  static const auto options = [] {
+    nghttp2_option* all = nullptr;
+    nghttp2_option_new(&all);
+    nghttp2_option_set_no_auto_window_update(all, 1);  // a body arrives only as fast as it is taken
+    return all;
+  }();
+  nghttp2_session* session = nullptr;
+  if (nghttp2_session_server_new2(&session, callbacks, self, options) != 0) throw std::bad_alloc();
+  const nghttp2_settings_entry limit = {NGHTTP2_SETTINGS_MAX_CONCURRENT_STREAMS, kMostStreams};
+  nghttp2_submit_settings(session, NGHTTP2_FLAG_NONE, &limit, 1);
+  return session;
+}
+
+void Connection::open(std::int32_t id) {
+  exchanges_.emplace(id, std::make_shared<Exchange>(id, loop_));
+  socket_->read_until(Socket::kForever);
+  if (!shutdown_.is_set() || std::exchange(draining_, true)) return;
+  nghttp2_submit_shutdown_notice(session_);  // the client sends what it must elsewhere, and loses nothing
+}
+
+int Connection::add_header(Exchange& exchange, std::string_view name, std::string value) try {
+  Request& request = exchange.request;
+  exchange.head_size += name.size() + value.size();
+  if (exchange.head_size > kMostHead) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+  if (name == ":method") {
+    request.method = std::move(value);
+  } else if (name == ":path") {
+    request.target = std::move(value);
+  } else if (name == ":authority") {
+    request.headers.set("host", std::move(value));
+  } else if (name == "cookie" && request.headers.find(name)) {
+    request.headers.set(name, *request.headers.find(name) + "; " + value);  // clients may send each one by itself
+  } else if (!name.starts_with(':')) {
+    exchange.awaits_leave |= name == "expect" && text::equals_ignoring_case(value, "100-continue");
+    request.headers.add(std::string(name), std::move(value));
+  }
+  return 0;
+} catch (const std::exception&) {
+  return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+}
+
+void Connection::receive(const Shared& exchange, bool complete) {
+  exchange->all_arrived = complete;
+  exchange->request.peer = peer_;
+  if (!complete) {
+    const std::string* length = exchange->request.headers.find("content-length");
+    const auto size = length ? text::to_unsigned(*length) : std::nullopt;
+    exchange->request.body = Body(std::make_unique<RequestBody>(shared_from_this(), exchange), size);
+  }
+  requests_.push_back(exchange);
+}
+
+void Connection::close(std::int32_t id) {
+  const auto found = exchanges_.find(id);
+  if (found == exchanges_.end()) return;
+  Exchange& exchange = *found->second;
+  exchange.closed = true;
+  exchange.arrival.notify();
+  exchange.departure.notify();
+  nghttp2_session_consume_connection(session_, exchange.arrived.size());
+  exchanges_.erase(found);
+  if (exchanges_.empty()) socket_->read_idle(shutdown_);
+}
+
+Async<std::string> Connection::next_piece(Shared exchange) {
+  if (std::exchange(exchange->awaits_leave, false) && !exchange->closed) {
+    submit(*exchange, {.status = 100}, false);
+    flush();
+  }
+  const auto end = Clock::now() + kBodyPause;
+  while (exchange->arrived.empty() && !exchange->all_arrived && !exchange->closed) {
+    if (Clock::now() >= end) throw async::TimedOut("the peer is too slow");
+    co_await exchange->arrival.wait(end);
+  }
+  if (exchange->arrived.empty() && !exchange->all_arrived)
+    throw Error("the connection was closed in the middle of a message");
+  std::string piece = std::exchange(exchange->arrived, {});
+  if (!exchange->closed) {
+    nghttp2_session_consume(session_, exchange->id, piece.size());
+    flush();
+  }
+  co_return piece;
+}
+
+void Connection::drop_body(Exchange& exchange) {
+  exchange.unwanted = true;
+  if (!exchange.closed) nghttp2_session_consume(session_, exchange.id, std::exchange(exchange.arrived, {}).size());
+}
+
+Async<void> Connection::run() {
+  session_ = make_session(this);
+  socket_->read_idle(shutdown_);
+  bool idle = false;
+  try {
+    co_await read_frames();
+  } catch (const async::TimedOut&) {
+    idle = true;
+  } catch (const std::exception&) {
+    // The client has gone.
+  }
+  if (idle) {
+    socket_->read_until(Socket::kForever);
+    nghttp2_session_terminate_session(session_, NGHTTP2_NO_ERROR);
+    flush();
+  }
+  while (writing_) co_await ended_.wait();
+  socket_->close();
+  while (!exchanges_.empty()) close(exchanges_.begin()->first);
+  while (responding_ > 0 || writing_) co_await ended_.wait();
+}
+
+Async<void> Connection::read_frames() {
+  while (true) {
+    const std::string arrived = std::exchange(socket_->input, {});
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(arrived.data());
+    if (nghttp2_session_mem_recv(session_, bytes, arrived.size()) < 0) co_return;
+    for (Shared& exchange : std::exchange(requests_, {})) {
+      ++responding_;
+      async::spawn(loop_, respond(std::move(exchange)));
+    }
+    flush();
+    if (!nghttp2_session_want_read(session_) || !co_await socket_->fill()) co_return;
+  }
+}
+
+Async<void> Connection::respond(Shared exchange) {
+  struct Ending {
+    std::shared_ptr<Connection> connection;
+    ~Ending() {
+      --connection->responding_;
+      connection->ended_.notify();
+    }
+  } ending{shared_from_this()};
+  const bool to_head = exchange->request.method == "HEAD";
+  Response response{.status = 400};
+  if (is_safe_target(exchange->request.target)) response = co_await answer(service_, std::move(exchange->request));
+  if (response.status < 200) response = {.status = 500};  // nothing can take over a connection that others share
+  if (exchange->closed) co_return;
+
+  const bool with_body = !to_head && response.status != 204 && response.status != 304 && response.body.size() != 0;
+  exchange->last_piece = !with_body || !response.body.streamed();
+  if (with_body) exchange->piece = response.body.bytes();
+  submit(*exchange, response, with_body);
+  flush();
+  while (!exchange->closed) {
+    if (exchange->sent < exchange->piece.size()) {
+      co_await exchange->departure.wait();
+    } else if (!exchange->last_piece) {
+      std::uint32_t failure = 0;
+      try {
+        exchange->piece = co_await response.body.next();
+      } catch (const std::exception&) {
+        failure = NGHTTP2_INTERNAL_ERROR;
+      }
+      if (exchange->closed) co_return;
+      exchange->sent = 0;
+      exchange->last_piece = exchange->piece.empty();
+      if (failure) nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, failure);
+      nghttp2_session_resume_data(session_, exchange->id);
+      flush();
+    } else {
+      // The client need not send the rest of a body that nobody has wanted.
+      if (!exchange->all_arrived)
+        nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, NGHTTP2_NO_ERROR);
+      flush();
+      co_return;
+    }
+  }
+}
+
+void Connection::submit(Exchange& exchange, const Response& response, bool with_body) {
+  std::vector<Header> headers = {{":status", std::to_string(response.status)}};
+  for (const Header& header : response.headers)
+    if (!describes_connection(header.name)) headers.push_back({text::to_lower(header.name), header.value});
+  if (response.status >= 200 && !response.headers.find("Date")) headers.push_back({"date", date_now()});
+  if (const auto size = response.body.size(); size && response.status >= 200 && response.status != 204)
+    headers.push_back({"content-length", std::to_string(*size)});
+
+  std::vector<nghttp2_nv> fields;
+  for (Header& header : headers)
+    fields.push_back({reinterpret_cast<std::uint8_t*>(header.name.data()),
+                      reinterpret_cast<std::uint8_t*>(header.value.data()), header.name.size(), header.value.size(),
+                      NGHTTP2_NV_FLAG_NONE});
+  if (response.status < 200) {
+    nghttp2_submit_headers(session_, NGHTTP2_FLAG_NONE, exchange.id, nullptr, fields.data(), fields.size(), nullptr);
+  } else {
+    const nghttp2_data_provider body = {.source = {.ptr = &exchange}, .read_callback = read_piece};
+    nghttp2_submit_response(session_, exchange.id, fields.data(), fields.size(), with_body ? &body : nullptr);
+  }
+}
+
+void Connection::flush() {
+  if (std::exchange(writing_, true)) return;
+  async::spawn(loop_, write_frames());
+}
+
+Async<void> Connection::write_frames() {
+  try {
+    while (true) {
+      std::string frames;
+      const std::uint8_t* frame = nullptr;
+      while (frames.size() < kWriteSize) {
+        const auto size = nghttp2_session_mem_send(session_, &frame);
+        if (size <= 0) break;
+        frames.append(reinterpret_cast<const char*>(frame), static_cast<std::size_t>(size));
+      }
+      if (frames.empty()) break;
+      co_await socket_->write(std::move(frames));
+    }
+  } catch (const std::exception&) {
+    socket_->close();
+  }
+  writing_ = false;
+  ended_.notify();
+}
+
+}  // namespace
+
+Async<void> serve_http2(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
+                        const async::Latch& shutdown) {
+  const auto connection = std::make_shared<Connection>(std::move(socket), std::move(peer), service, shutdown);
+  co_await connection->run();
+}
 
 }  // namespace http

@@ -95,7 +95,8 @@ struct Response {
   Headers headers;
   Body body;
 
-  // With status 101: takes the connection over once the answer is sent, and lives until its coroutine ends.
+  // With status 101: takes the connection over once the answer is sent, and lives until its coroutine ends. The server
+  // doesn't wait for it when it shuts down.
   std::move_only_function<Async<void>(std::shared_ptr<Stream>)> upgrade;
 
   // What the access log says about the answer.

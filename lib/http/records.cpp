@@ -1,9 +1,8 @@
 #include "http/records.hpp"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/co_spawn.hpp>
-#include <boost/asio/steady_timer.hpp>
-#include <boost/asio/use_awaitable.hpp>
+
+#include "http/signal.hpp"
 
 namespace http {
 
@@ -14,20 +13,18 @@ constexpr char kSeparator = 0x1e;
 // Both ends live on one loop, so nothing here needs a lock.
 struct Sink::Pipe {
   std::function<Async<void>(Sink)> producer;
-  asio::steady_timer changed;
+  Signal changed;
   std::string piece = {};  // written and not yet taken
   std::exception_ptr error = {};
   bool ended = false, abandoned = false;
-
-  Async<void> wait() { co_await changed.async_wait(asio::as_tuple(asio::use_awaitable)); }
 };
 
 Async<void> Sink::write(std::string piece) {
   const auto pipe = pipe_;
-  while (!pipe->piece.empty() && !pipe->abandoned) co_await pipe->wait();
+  while (!pipe->piece.empty() && !pipe->abandoned) co_await pipe->changed.wait();
   if (pipe->abandoned) throw Error("nobody reads the body any more");
   pipe->piece = std::move(piece);
-  pipe->changed.cancel();
+  pipe->changed.notify();
 }
 
 Body produced(std::function<Async<void>(Sink)> producer) {
@@ -37,25 +34,24 @@ Body produced(std::function<Async<void>(Sink)> producer) {
     ~Produced() override {
       if (!pipe_) return;
       pipe_->abandoned = true;
-      pipe_->changed.cancel();
+      pipe_->changed.notify();
     }
 
     Async<std::string> next() override {
       if (!pipe_) start(co_await asio::this_coro::executor);
-      while (pipe_->piece.empty() && !pipe_->ended) co_await pipe_->wait();
+      while (pipe_->piece.empty() && !pipe_->ended) co_await pipe_->changed.wait();
       if (pipe_->piece.empty() && pipe_->error) std::rethrow_exception(pipe_->error);
-      pipe_->changed.cancel();
+      pipe_->changed.notify();
       co_return std::exchange(pipe_->piece, {});
     }
 
    private:
     void start(const async::Loop& loop) {
-      pipe_ = std::make_shared<Sink::Pipe>(std::move(producer_),
-                                           asio::steady_timer(loop, asio::steady_timer::time_point::max()));
+      pipe_ = std::make_shared<Sink::Pipe>(std::move(producer_), Signal(loop));
       asio::co_spawn(loop, pipe_->producer(Sink(pipe_)), [pipe = pipe_](std::exception_ptr error) {
         pipe->error = std::move(error);
         pipe->ended = true;
-        pipe->changed.cancel();
+        pipe->changed.notify();
       });
     }
 

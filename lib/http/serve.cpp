@@ -14,6 +14,14 @@ constexpr auto kHeadTime = 30s;  // from the first byte of a request to the end 
 constexpr auto kCloseTime = 5s;  // for the client to close after the last answer
 constexpr std::uint64_t kSkipped = 64 << 10;
 
+// Closes the connection at the end of its use: whoever still holds the body of a request also holds the socket.
+struct Closing {
+  std::shared_ptr<Socket> socket;
+  ~Closing() {
+    if (socket) socket->close();
+  }
+};
+
 // A request that is being answered. Its body may still be on the way.
 class Exchange {
  public:
@@ -129,8 +137,18 @@ Async<void> close_gently(Socket& socket) {
   } while (co_await socket.fill());
 }
 
+Async<void> run_upgrade(decltype(Response::upgrade) upgrade, std::shared_ptr<Socket> socket) {
+  const Closing closing{socket};
+  try {
+    co_await upgrade(socket);
+  } catch (const std::exception&) {
+    // Either side may end such a connection at any time.
+  }
+}
+
 Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
                         const async::Latch& shutdown) {
+  Closing closing{socket};
   for (bool last = false; !last;) {
     socket->read_idle(shutdown);
     co_await socket->wait_for_input();
@@ -155,7 +173,8 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
       exchange->end();
       auto upgrade = std::move(response.upgrade);
       co_await send(*socket, std::move(response), false, 11, false);
-      co_await upgrade(std::move(socket));
+      async::spawn(co_await boost::asio::this_coro::executor,
+                   run_upgrade(std::move(upgrade), std::exchange(closing.socket, nullptr)));
       co_return;
     }
 
@@ -201,10 +220,6 @@ Async<Response> answer(const Service& service, Request request) {
 
 Async<void> serve(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
                   const async::Latch& shutdown) {
-  struct Closing {
-    std::shared_ptr<Socket> socket;
-    ~Closing() { socket->close(); }
-  } closing{socket};  // whoever still holds the body of a request also holds the socket
   socket->read_idle(shutdown);
   co_await socket->wait_for_input();
   if (co_await starts_http2(*socket)) {

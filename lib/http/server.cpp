@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "http/serve.hpp"
+#include "logging/log.hpp"
 
 namespace http {
 namespace {
@@ -132,7 +133,7 @@ Async<void> serve_connection(Shared server, Accepted accepted, std::shared_ptr<v
     if (server->tls && !co_await start_tls(*server, *socket)) service = &redirect;
   } catch (const std::exception& error) {
     if (server->settings.debug || !dynamic_cast<const HandshakeError*>(&error))
-      server->settings.log_error(fmt::format("[{}] {}", accepted.peer.text(), error.what()));
+      logging::error("[{}] {}", accepted.peer.text(), error.what());
     co_return;
   }
   pending.reset();
@@ -162,15 +163,14 @@ Async<void> accept_connections(int listener, Shared server) {
         if (!accepted) break;
         std::shared_ptr<void> share = pending;
         if (share.use_count() > settings.pending_limit) {
-          settings.log_error(
-              fmt::format("[{}] connection rejected - too many open connections", accepted->peer.text()));
+          logging::error("[{}] connection rejected - too many open connections", accepted->peer.text());
         } else {
           const async::Loop loop = accepted->handle.get_executor();
           async::spawn(loop, serve_connection(server, std::move(*accepted), std::move(share)));
         }
       }
     } catch (const std::exception& error) {
-      settings.log_error(fmt::format("couldn't set up TCP socket: {}", error.what()));
+      logging::error("couldn't set up TCP socket: {}", error.what());
       failed = true;
     }
     if (failed) co_await async::sleep(kPauseAfterFailure);

@@ -17,8 +17,7 @@ using Service = std::function<Async<Response>(Request)>;
 struct AcceptorSettings {
   long pending_limit = 1024;                 // one more than may be between accept and the end of the TLS handshake
   std::chrono::seconds keepalive_idle{120};  // before the first TCP keep-alive probe
-  std::function<void(const std::string&)> log_error = [](const std::string&) {};  // from any thread
-  bool debug = false;                                                             // also logs failed handshakes
+  bool debug = false;                        // also logs failed handshakes
 };
 
 // Both take the listening descriptor over and serve until `shutdown` is set. Then they accept nothing more, but answer

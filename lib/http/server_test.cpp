@@ -131,7 +131,7 @@ class ServerTest : public testing::Test {
     ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     port_ = ntohs(address.sin_port);
     server_ = std::thread([this, listener, tls] {
-      async::run(serve_tls(listener, tls, respond, {.log_error = [](const std::string&) {}}, shutdown_));
+      async::run(serve_tls(listener, tls, respond, {}, shutdown_));
       ended_ = true;
     });
   }
@@ -224,7 +224,9 @@ TEST_F(ServerTest, HandsTheConnectionOver) {
 
 TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   start();
-  Client idle(port_), busy(port_), silent(port_), fresh(port_);
+  Client idle(port_), busy(port_), silent(port_), fresh(port_), http2(port_);
+  const std::string_view empty_settings("\0\0\0\4\0\0\0\0\0", 9);
+  http2.send("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n").send(empty_settings);
   idle.send("GET /1 HTTP/1.1\r\n\r\n").read_to("/1");
   busy.send("GET /slow HTTP/1.1\r\n\r\n");
   std::this_thread::sleep_for(100ms);
@@ -236,7 +238,47 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   EXPECT_THAT(fresh.send("GET /3 HTTP/1.1\r\n\r\n").read_all(), EndsWith("/3"));
   EXPECT_EQ(silent.read_all(), "");
   EXPECT_FALSE(silent.broken());
+  const std::string_view go_away("\0\0\x8\7\0\0\0\0\0", 9);
+  EXPECT_THAT(http2.read_all(), HasSubstr(go_away));
   EXPECT_THROW(Client{port_}, Error);
+}
+
+struct Outcome {
+  std::string output;
+  int exit_code;
+};
+Outcome run(const std::string& command) {
+  FILE* pipe = ::popen(command.c_str(), "r");
+  std::string output;
+  for (int c = std::fgetc(pipe); c != EOF; c = std::fgetc(pipe)) output += static_cast<char>(c);
+  return {output, WEXITSTATUS(::pclose(pipe))};
+}
+
+TEST_F(ServerTest, SpeaksHttp2) {
+  start();
+  const std::string root = fmt::format("http://127.0.0.1:{}", port_);
+  const auto curl = [](const std::string& arguments, const std::string& input = "") {
+    return run(input + "curl -s --max-time 20 --http2-prior-knowledge " + arguments);
+  };
+  const std::string show = " -w ' %{http_version} %{http_code}' ";
+  EXPECT_EQ(curl(show + root + "/a?b").output, "/a?b 2 200");
+  EXPECT_THAT(curl("-i -H 'Host: h' " + root + "/a").output, HasSubstr("x-host: h\r\n"));
+  EXPECT_EQ(curl(show + root + "/stream").output, "abc 2 200");
+  EXPECT_EQ(curl(show + root + "/sized").output, "abc 2 200");
+  EXPECT_EQ(curl(show + root + "/empty").output, " 2 204");
+  EXPECT_EQ(curl(show + root + "/upgrade").output, " 2 500");
+  EXPECT_EQ(curl(show + "--path-as-is " + root + "'/\"forged'").output, " 2 400");
+  EXPECT_NE(curl(root + "/broken").exit_code, 0);
+  EXPECT_EQ(curl("-d 12345 " + root + "/body").output, "POST:12345");
+  // More than the window holds, so it only goes on when the server has taken what came before.
+  const Outcome large = curl("--data-binary @- " + root + "/body", "head -c 1000000 /dev/zero | tr '\\0' x | ");
+  EXPECT_EQ(large.output.size(), 1000005);
+  EXPECT_EQ(curl("--data-binary @/bin/bash " + root + "/early").output, "no");
+  // All at once on one connection.
+  std::string command = "timeout 5 nghttp --stat";
+  for (int i = 100; i < 150; ++i) command += fmt::format(" '{}/slow?{}'", root, i);
+  const std::string answers = run(command + " | grep -c ' 200 .* /slow?'").output;
+  EXPECT_EQ(answers, "50\n");
 }
 
 class TlsTest : public ServerTest {

@@ -3,6 +3,7 @@
 #include <array>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <openssl/err.h>
@@ -17,6 +18,7 @@ using namespace std::chrono_literals;
 constexpr auto kTick = 1s;
 constexpr auto kLastIdle = 5s;
 constexpr auto kStall = 60s;
+constexpr std::size_t kLong = 8192;
 
 // One for each loop.
 class Watch : public asio::execution_context::service {
@@ -124,6 +126,8 @@ Async<void> Socket::write(std::string data) {
       write_end_ = kForever;
     }
   }
+  // A fast peer never makes a long answer wait, so the loop's other connections need this.
+  if (data.size() >= kLong) co_await asio::post(handle_.get_executor(), asio::use_awaitable);
 }
 
 Async<void> Socket::finish() {
