@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 constexpr std::uint32_t kMostStreams = 100;   // at once on one connection
 constexpr std::size_t kWriteSize = 64 << 10;  // frames are gathered up to this size
 constexpr auto kBodyPause = 30s;              // for the next piece of a request's body to arrive
+constexpr auto kRestTime = 5s;                // for the rest of a body after the answer
 
 // One request and its answer.
 struct Exchange {
@@ -314,13 +315,16 @@ Async<void> Connection::respond(Shared exchange) {
       nghttp2_session_resume_data(session_, exchange->id);
       flush();
     } else {
-      // The client need not send the rest of a body that nobody has wanted.
-      if (!exchange->all_arrived)
-        nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, NGHTTP2_NO_ERROR);
-      flush();
-      co_return;
+      break;
     }
   }
+
+  // Clients take a reset for a failure as long as they are still sending a body, even one that nobody has wanted.
+  const auto end = Clock::now() + kRestTime;
+  while (!exchange->closed && Clock::now() < end) co_await exchange->arrival.wait(end);
+  if (exchange->closed) co_return;
+  nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, NGHTTP2_NO_ERROR);
+  flush();
 }
 
 void Connection::submit(Exchange& exchange, const Response& response, bool with_body) {
