@@ -1,16 +1,22 @@
 #include "http/client.hpp"
 
+#include <fstream>
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/un.h>
+#include <thread>
 #include <unistd.h>
 
+#include "http/deflate.hpp"
 #include "http/server.hpp"
+#include "text/utf8.hpp"
 
 namespace http {
 namespace {
 
-using testing::HasSubstr;
+using namespace std::chrono_literals;
+using testing::ElementsAre, testing::HasSubstr, testing::Matcher, testing::Not;
 
 std::string error_of(auto&& call) {
   try {
@@ -110,6 +116,241 @@ TEST_F(UnixSocketTest, SaysWhyTheRequestCouldNotBeSent) {
   Request request{.method = "POST"};
   request.body = Body(std::make_unique<Broken>());
   EXPECT_EQ(error_of([&] { return ask(read, std::move(request)); }), "the disk is gone");
+}
+
+// A server that follows a script: for each connection, what it answers to each request before it closes.
+class Scripted {
+ public:
+  explicit Scripted(std::vector<std::vector<std::string>> connections) : listener_(::socket(AF_INET, SOCK_STREAM, 0)) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    EXPECT_EQ(::bind(listener_, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(::listen(listener_, 16), 0);
+    ::getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
+    port = ntohs(address.sin_port);
+    thread_ = std::thread([this, script = std::move(connections)] {
+      for (const auto& answers : script) {
+        const int connection = ::accept(listener_, nullptr, nullptr);
+        for (const std::string& answer : answers) {
+          requests.push_back(read_head(connection));
+          EXPECT_EQ(::send(connection, answer.data(), answer.size(), MSG_NOSIGNAL), std::ssize(answer));
+        }
+        ::close(connection);
+      }
+    });
+  }
+  ~Scripted() {
+    ::shutdown(listener_, SHUT_RDWR);
+    thread_.join();
+    ::close(listener_);
+  }
+
+  std::string url(std::string_view target) const { return fmt::format("http://127.0.0.1:{}{}", port, target); }
+
+  std::uint16_t port;
+  std::vector<std::string> requests;
+
+ private:
+  static std::string read_head(int connection) {
+    std::string head;
+    for (char next = 0; !head.ends_with("\r\n\r\n") && ::read(connection, &next, 1) == 1;) head += next;
+    return head;
+  }
+
+  const int listener_;
+  std::thread thread_;
+};
+
+Async<std::string> fetch(SimpleHttpClient client, Request request) {
+  Response response = co_await client.send(std::move(request));
+  co_return fmt::format("{} {}", response.status, (co_await response.body.read_all(1 << 20)).value_or("too large"));
+}
+
+std::string answer(std::string_view body, std::string_view header = "") {
+  return fmt::format("HTTP/1.1 200 OK\r\n{}Content-Length: {}\r\n\r\n{}", header, body.size(), body);
+}
+
+// The answer, or "error: " and why there is none.
+Async<std::string> outcome(SimpleHttpClient client, Request request) {
+  try {
+    co_return co_await fetch(std::move(client), std::move(request));
+  } catch (const std::exception& error) {
+    co_return fmt::format("error: {}", error.what());
+  }
+}
+
+TEST(Client, KeepsConnectionsAndRepeatsOnlyWhatReads) {
+  Scripted server({{answer("1"), answer("2")}, {answer("3"), ""}, {answer("4"), ""}});
+  async::run([](const Scripted& server) -> Async<void> {
+    const SimpleHttpClient client;
+    const auto get = [&](std::string_view target) {
+      return outcome(client, {.target = server.url(target), .headers = {{"User-Agent", "other"}}});
+    };
+    EXPECT_EQ(co_await get("/1?a=b"), "200 1");
+    EXPECT_EQ(co_await get("/2"), "200 2");
+    co_await async::sleep(50ms);  // the server closes the connection while nothing happens
+    EXPECT_EQ(co_await get("/3"), "200 3");
+    EXPECT_EQ(co_await get("/4"), "200 4");  // and now as the request arrives
+    EXPECT_EQ(co_await outcome(client, {.method = "POST", .target = server.url("/5")}),
+              "error: the connection was closed before an answer came");
+  }(server));
+  const auto head = [&](std::string_view line, std::string_view rest = "") {
+    return fmt::format("{} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\nUser-Agent: quorvex-simple-http-client/0.1\r\n{}\r\n",
+                       line, server.port, rest);
+  };
+  EXPECT_THAT(server.requests, ElementsAre(head("GET /1?a=b"), head("GET /2"), head("GET /3"), head("GET /4"),
+                                           head("GET /4"), head("POST /5", "Content-Length: 0\r\n")));
+}
+
+TEST(Client, DecodesDeflatedBodiesOnly) {
+  const std::string deflated = deflate("hello").bytes();
+  Scripted server({{answer(deflated, "Content-Encoding: deflate\r\n"), answer("x", "Content-Encoding: Deflate\r\n")},
+                   {answer("x", "Content-Encoding: gzip\r\n")}});
+  async::run([](const Scripted& server) -> Async<void> {
+    const SimpleHttpClient client;
+    EXPECT_EQ(co_await outcome(client, {.target = server.url("/")}), "200 hello");
+    EXPECT_EQ(co_await outcome(client, {.target = server.url("/")}), "error: Unknown encoding format: Deflate");
+    EXPECT_EQ(co_await outcome(client, {.target = server.url("/")}), "error: Unknown encoding format: gzip");
+  }(server));
+}
+
+TEST(Client, GoesThroughProxies) {
+  const auto ask = [](std::string url, bool tunnel, std::vector<std::string> answers) {
+    Scripted proxy({std::move(answers)});
+    ProxySettings settings = parse_proxy_url(fmt::format("http://me:secret@127.0.0.1:{}", proxy.port));
+    settings.always_tunnel = tunnel;
+    std::string result = async::run(outcome(SimpleHttpClient({.proxy = settings}), {.target = std::move(url)}));
+    for (const std::string& request : proxy.requests) result += "|" + request;
+    return result;
+  };
+  const std::string rest = "Host: node:81\r\nUser-Agent: quorvex-simple-http-client/0.1\r\n";
+  const std::string credentials = "Proxy-Authorization: Basic bWU6c2VjcmV0\r\n";
+  const std::string connect = "|CONNECT node:81 HTTP/1.1\r\n" + credentials + "Host: node:81\r\n\r\n";
+  const std::string established = "HTTP/1.1 200 Connection established\r\n\r\n";
+  EXPECT_EQ(ask("http://node:81/a", false, {answer("1")}),
+            "200 1|GET http://node:81/a HTTP/1.1\r\n" + rest + credentials + "\r\n");
+  EXPECT_EQ(ask("http://node:81/a", true, {established, answer("1")}),
+            "200 1" + connect + "|GET /a HTTP/1.1\r\n" + rest + "\r\n");
+  EXPECT_EQ(ask("https://node:81/a", false, {"HTTP/1.1 407 Who are you?\r\n\r\n"}),
+            "error: proxy connect failed - invalid status: HTTP/1.1 407 Who are you?" + connect);
+  EXPECT_EQ(ask("https://node:81/a", false, {established + "x"}),
+            "error: unexpected data after connect response" + connect);
+  EXPECT_EQ(ask("https://node:81/a", false, {std::string(40000, 'x')}), "error: too many bytes" + connect);
+}
+
+TEST(Proxy, HasAFormInTheConfiguration) {
+  const ProxySettings proxy = parse_proxy_url("http://u:p%40@[::1]");
+  EXPECT_EQ(proxy.port, 1080);
+  EXPECT_EQ(proxy_url_string(proxy), "http://u:p%40@[::1]:1080");
+  EXPECT_EQ(proxy_url_string(parse_proxy_url("host:3128")), "http://host:3128");
+  const auto failure = [](std::string_view text) -> std::string {
+    try {
+      parse_proxy_url(text);
+    } catch (const Error& error) {
+      return error.message();
+    }
+    return "";
+  };
+  EXPECT_EQ(failure("https://host"), "parse_proxy_url failed: unsupported proxy scheme 'https'");
+  EXPECT_EQ(failure("/path"), "parse_proxy_url failed: missing proxy authority");
+  EXPECT_THAT(failure("http://u:secret@host:99999"), Not(HasSubstr("secret")));
+}
+
+std::string read(const std::filesystem::path& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Servers with certificates of two authorities, one of them known to this system. The servers send it along.
+class TrustTest : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    folder_ = testing::TempDir() + "http-trust-test-" + std::to_string(::getpid());
+    std::filesystem::create_directories(folder_);
+    const auto make = [](std::string_view name, std::string_view options) {
+      const auto command = fmt::format(
+          "cd {0} && openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN={1} "
+          "-keyout {1}.key -out {1}.pem {2} 2>/dev/null",
+          folder_.string(), name, options);
+      ASSERT_EQ(std::system(command.c_str()), 0);
+    };
+    make("trusted", "");
+    make("unknown", "");
+    for (const std::string name : {"trusted", "unknown"}) {
+      const std::string signature = fmt::format(" -CA {0}.pem -CAkey {0}.key", name);
+      make(name + "-local", "-addext subjectAltName=IP:127.0.0.1" + signature);
+      make(name + "-other", "-addext subjectAltName=DNS:other" + signature);
+      for (const char* host : {"-local", "-other"}) {
+        std::ofstream(folder_ / (name + host + ".pem"), std::ios::app) << read(folder_ / (name + ".pem"));
+      }
+    }
+    ::setenv("SSL_CERT_FILE", (folder_ / "trusted.pem").c_str(), 1);
+  }
+  static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
+
+  static Fingerprint fingerprint(const std::string& name) {
+    const auto command = fmt::format("openssl x509 -in {}/{}.pem -noout -fingerprint -sha256", folder_.string(), name);
+    std::array<char, 200> line{};
+    FILE* pipe = ::popen(command.c_str(), "r");
+    EXPECT_TRUE(std::fgets(line.data(), line.size(), pipe));
+    ::pclose(pipe);
+    return Fingerprint::parse(
+        text::trim(std::string_view(line.data()).substr(std::string_view(line.data()).find('=') + 1)));
+  }
+
+  static Async<std::string> ask(std::string certificate, TlsOptions options) {
+    const int listener = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    socklen_t size = sizeof address;
+    EXPECT_EQ(::bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
+    EXPECT_EQ(::listen(listener, 16), 0);
+    ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    const auto slot =
+        std::make_shared<TlsAcceptorSlot>(folder_ / (certificate + ".key"), folder_ / (certificate + ".pem"));
+    const auto service = [](Request) -> Async<Response> { co_return Response{.body = "ok"}; };
+    async::spawn(serve_tls(listener, slot, service, {}, async::Latch()));
+    co_return co_await outcome(SimpleHttpClient({.tls = std::move(options)}),
+                               {.target = fmt::format("https://127.0.0.1:{}/", ntohs(address.sin_port))});
+  }
+
+  static inline std::filesystem::path folder_;
+};
+
+TEST_F(TrustTest, TakesVerifiedAndPinnedCertificates) {
+  struct Case {
+    std::string server, pin;
+    bool taken;
+  };
+  const std::vector<Case> cases = {
+      {"trusted-local", "", true},
+      {"trusted-local", "unknown", true},  // the pin only adds to what is trusted
+      {"trusted-other", "", false},
+      {"trusted-other", "trusted-other", true},
+      {"unknown-local", "", false},
+      {"unknown-local", "unknown-local", true},  // though it is the authority that is not known
+      {"unknown-local", "unknown", true},
+      {"unknown-local", "trusted-local", false},
+      {"unknown-other", "unknown-other", true},
+      {"unknown-other", "unknown", false},
+      {"unknown", "unknown", true},
+      {"unknown", "trusted", false},
+  };
+  for (const Case& c : cases) {
+    TlsOptions options;
+    if (!c.pin.empty()) options.fingerprint = fingerprint(c.pin);
+    EXPECT_THAT(async::run(ask(c.server, options)),
+                c.taken ? Matcher<std::string>("200 ok") : HasSubstr("certificate verify failed"))
+        << c.server << " with the fingerprint of " << c.pin;
+  }
+}
+
+TEST_F(TrustTest, TellsWhichCertificateWouldBeRefused) {
+  for (const std::string server : {"trusted-local", "trusted-other", "unknown-local", "unknown-other"}) {
+    std::string shown;
+    EXPECT_EQ(async::run(ask(server, {.probe = [&](std::string pem) { shown = std::move(pem); }})), "200 ok");
+    const std::string own = server == "trusted-local" ? "" : read(folder_ / (server + ".pem"));
+    EXPECT_TRUE(own.starts_with(shown) && shown.empty() == own.empty()) << server;
+  }
 }
 
 }  // namespace

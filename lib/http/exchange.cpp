@@ -15,8 +15,9 @@ struct Sending {
 
 class Answer : public Source {
  public:
-  Answer(std::shared_ptr<Socket> socket, std::shared_ptr<Sending> sending, Release release)
-      : socket_(std::move(socket)), sending_(std::move(sending)), release_(std::move(release)) {}
+  Answer(std::shared_ptr<Socket> socket, std::shared_ptr<Sending> sending, std::optional<Clock::duration> silence,
+         Release release)
+      : socket_(std::move(socket)), sending_(std::move(sending)), silence_(silence), release_(std::move(release)) {}
   ~Answer() override {
     if (socket_) socket_->close();
   }
@@ -26,6 +27,7 @@ class Answer : public Source {
       do {
         incoming.emplace();
         incoming->skip(to_head);
+        limit_silence();
         if (!co_await incoming->read_head(*socket_)) throw Error("the connection was closed before an answer came");
       } while (incoming->status < 200 && incoming->status != 101);
     } catch (...) {
@@ -37,6 +39,7 @@ class Answer : public Source {
 
   Async<std::string> next() override {
     if (!socket_) co_return std::string();
+    limit_silence();
     std::string piece = co_await incoming->next_piece(*socket_);
     end_when_read();
     co_return piece;
@@ -45,6 +48,10 @@ class Answer : public Source {
   std::optional<IncomingResponse> incoming;
 
  private:
+  void limit_silence() {
+    if (silence_) socket_->read_until(Clock::now() + *silence_);
+  }
+
   void end_when_read() {
     if (!incoming->is_done()) return;
     const auto socket = std::exchange(socket_, nullptr);
@@ -57,6 +64,7 @@ class Answer : public Source {
 
   std::shared_ptr<Socket> socket_;
   std::shared_ptr<Sending> sending_;
+  std::optional<Clock::duration> silence_;
   Release release_;
 };
 
@@ -72,14 +80,15 @@ Async<void> send_streamed(std::shared_ptr<Socket> socket, std::string head, Body
 
 }  // namespace
 
-Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, Release release) {
+Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, std::optional<Clock::duration> silence,
+                         Release release) {
   std::string head = fmt::format("{} {} HTTP/1.1\r\n", request.method, request.target);
   append_headers(head, request.headers);
   if (!release) head += "Connection: close\r\n";
 
   const bool to_head = request.method == "HEAD";
   auto sending = std::make_shared<Sending>();
-  auto answer = std::make_unique<Answer>(socket, sending, std::move(release));
+  auto answer = std::make_unique<Answer>(socket, sending, silence, std::move(release));
   if (request.body.streamed()) {
     async::spawn(co_await boost::asio::this_coro::executor,
                  send_streamed(std::move(socket), std::move(head), std::move(request.body), sending));

@@ -7,8 +7,10 @@ namespace http {
 // Gets the connection back once the answer has been read to its end, if another request may follow on it.
 using Release = std::move_only_function<void(std::shared_ptr<Socket>)>;
 
-// Sends the request and returns as soon as the answer's head has come; the body arrives while it is read. Without a
-// `release` the connection ends with the answer.
-Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, Release release = nullptr);
+// Sends the request and returns as soon as the answer's head has come; the body arrives while it is read. The server
+// may take as long as `silence` for the head and for each piece of the body. Without a `release` the connection ends
+// with the answer.
+Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, std::optional<Clock::duration> silence = {},
+                         Release release = nullptr);
 
 }  // namespace http

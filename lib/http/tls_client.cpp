@@ -1,0 +1,114 @@
+#include "http/tls_client.hpp"
+
+#include <array>
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
+#include "http/connector.hpp"
+#include "logging/log.hpp"
+#include "text/base64.hpp"
+
+namespace http {
+namespace {
+
+constexpr const char* kCiphers = "DEFAULT:!aNULL:!eNULL:!MD5:!3DES:!DES:!RC4:!IDEA:!SEED:!aDSS:!SRP:!PSK";
+
+Fingerprint fingerprint_of(const X509* certificate) {
+  std::array<unsigned char, EVP_MAX_MD_SIZE> digest{};
+  unsigned size = 0;
+  if (!certificate || !X509_digest(certificate, EVP_sha256(), digest.data(), &size))
+    throw Error("error calculating certificate fingerprint: {}", take_tls_error());
+  return Fingerprint(std::string(digest.begin(), digest.begin() + size));
+}
+
+std::string pem_of(const X509* certificate) {
+  std::unique_ptr<BIO, decltype(&BIO_free)> text(BIO_new(BIO_s_mem()), BIO_free);
+  if (!text || !PEM_write_bio_X509(text.get(), certificate)) throw Error("{}", take_tls_error());
+  char* begin = nullptr;
+  const auto size = BIO_get_mem_data(text.get(), &begin);
+  return {begin, static_cast<std::size_t>(size)};
+}
+
+// Judges a certificate that doesn't verify. `failed` may belong to an authority that the server sent along: the pin
+// then still counts for the server's own.
+bool accepts(const TlsOptions& options, const X509* own, const X509* failed) {
+  if (options.probe) {
+    options.probe(pem_of(own));
+    return true;
+  }
+  if (!options.fingerprint) return false;
+  const Fingerprint shown = fingerprint_of(own);
+  if (shown == *options.fingerprint || fingerprint_of(failed) == *options.fingerprint) return true;
+  logging::error("bad fingerprint: {}", shown.to_string());
+  logging::error("expected fingerprint: {}", options.fingerprint->to_string());
+  logging::error(
+      "If this fingerprint has worked before, it is possible that it changed on the remote\n"
+      "side. This can happen, for example, if the remote rotates it's certificate regularly.\n"
+      "If you are sure no machine-in-the-middle attack (MitM) occured, it is safe to set the\n"
+      "above 'bad fingerpint' as the new fingerprint for the remote.");
+  return false;
+}
+
+// OpenSSL calls it for every check of every certificate.
+int verify(int valid, X509_STORE_CTX* store) {
+  if (valid) return 1;
+  const auto* tls = static_cast<SSL*>(X509_STORE_CTX_get_ex_data(store, SSL_get_ex_data_X509_STORE_CTX_idx()));
+  try {
+    const auto& options = *static_cast<const TlsOptions*>(SSL_get_app_data(tls));
+    if (!accepts(options, X509_STORE_CTX_get0_cert(store), X509_STORE_CTX_get_current_cert(store))) return 0;
+  } catch (const std::exception& error) {
+    logging::error("{}", error.what());
+    return 0;
+  }
+  X509_STORE_CTX_set_error(store, X509_V_OK);
+  return 1;
+}
+
+// One for all connections: it holds nothing about any server, and keeps no sessions, so every server shows its
+// certificate every time.
+SSL_CTX* shared_context() {
+  static SSL_CTX* const context = [] {
+    SSL_CTX* made = SSL_CTX_new(TLS_client_method());
+    if (!made || !SSL_CTX_set_default_verify_paths(made) || !SSL_CTX_set_cipher_list(made, kCiphers))
+      throw Error("failed to create ssl connector builder: {}", take_tls_error());
+    SSL_CTX_set_options(made, SSL_OP_NO_COMPRESSION | SSL_OP_NO_RENEGOTIATION);
+    SSL_CTX_set_session_cache_mode(made, SSL_SESS_CACHE_OFF);
+    SSL_CTX_set_verify(made, SSL_VERIFY_PEER, verify);
+    return made;
+  }();
+  return context;
+}
+
+}  // namespace
+
+Fingerprint Fingerprint::parse(std::string_view text) {
+  std::string digits(text);
+  std::erase(digits, ':');
+  auto digest = text::from_hex(digits);
+  if (!digest || digest->size() != 32) throw Error("failed to parse fingerprint");
+  return Fingerprint(std::move(*digest));
+}
+
+std::string Fingerprint::to_string() const {
+  std::string text;
+  for (const char byte : digest_) text += (text.empty() ? "" : ":") + text::to_hex({&byte, 1});
+  return text;
+}
+
+Tls prepare_tls(const TlsOptions& options, const std::string& host) {
+  Tls tls(SSL_new(shared_context()));
+  if (!tls) throw Error("{}", take_tls_error());
+  SSL_set_app_data(tls.get(), const_cast<TlsOptions*>(&options));
+  SSL_set_connect_state(tls.get());
+
+  const std::string name = host.starts_with('[') ? host.substr(1, host.size() - 2) : host;
+  X509_VERIFY_PARAM* checks = SSL_get0_param(tls.get());
+  X509_VERIFY_PARAM_set_hostflags(checks, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
+  const bool done = parse_ip(name) ? X509_VERIFY_PARAM_set1_ip_asc(checks, name.c_str())
+                                   : X509_VERIFY_PARAM_set1_host(checks, name.data(), name.size()) &&
+                                         SSL_set_tlsext_host_name(tls.get(), name.c_str());
+  if (!done) throw Error("{}", take_tls_error());
+  return tls;
+}
+
+}  // namespace http

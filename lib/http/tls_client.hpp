@@ -1,0 +1,34 @@
+// The client's side of TLS: which certificates it takes from a server.
+#pragma once
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace http {
+
+// The SHA-256 digest of a certificate.
+class Fingerprint {
+ public:
+  // 64 hexadecimal digits, with colons anywhere. Throws "failed to parse fingerprint".
+  static Fingerprint parse(std::string_view text);
+  explicit Fingerprint(std::string digest) : digest_(std::move(digest)) {}
+
+  std::string to_string() const;  // pairs of small digits, joined by colons
+  bool operator==(const Fingerprint&) const = default;
+
+ private:
+  std::string digest_;
+};
+
+// Certificates that an authority known to this system has signed for the server's name are always taken.
+struct TlsOptions {
+  // This one is taken as well.
+  std::optional<Fingerprint> fingerprint;
+
+  // Only for asking which certificate a server has: takes every certificate, and is called with the PEM text of one
+  // that would otherwise be refused.
+  std::function<void(std::string pem)> probe;
+};
+
+}  // namespace http
