@@ -21,7 +21,7 @@ static bool is_header_value(std::string_view value) {
   return std::ranges::all_of(value, [](unsigned char c) { return c == '\t' || (c >= 0x20 && c != 0x7f); });
 }
 
-static bool is_readable(std::string_view value) {
+bool is_readable(std::string_view value) {
   return std::ranges::all_of(value, [](char c) { return c == '\t' || (c >= 0x20 && c < 0x7f); });
 }
 

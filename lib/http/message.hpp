@@ -18,6 +18,9 @@ struct Header {
   std::string name, value;
 };
 
+// Whether a header's value is visible ASCII, blanks and tabs.
+bool is_readable(std::string_view value);
+
 // In the order of arrival; names compare without regard to case.
 class Headers {
  public:
@@ -25,7 +28,7 @@ class Headers {
   Headers(std::initializer_list<Header> headers);
 
   const std::string* find(std::string_view name) const;  // the first value, or null
-  // The first value if it is readable: visible ASCII, blanks and tabs. Null where it is absent or holds anything else.
+  // The first value if it is readable, else null.
   const std::string* text(std::string_view name) const;
 
   void set(std::string_view name, std::string value);  // in place of all values it has

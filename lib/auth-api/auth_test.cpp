@@ -1,0 +1,108 @@
+#include <gmock/gmock.h>
+
+#include "auth-api/request_auth.hpp"
+#include "sys/time.hpp"
+
+using identity::Userid;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace auth_api {
+namespace {
+
+std::string failure(auto f) {
+  try {
+    f();
+    return "no error";
+  } catch (const Error& error) {
+    return error.message();
+  }
+}
+
+struct Keys {
+  AuthKey key = AuthKey::generate_ed25519();
+  AuthKeyring signer{AuthKey::private_key_from_pem(key.private_key_to_pem()), true};
+  AuthKeyring verifier{AuthKey::public_key_from_pem(key.public_key_to_pem()), false};
+};
+
+TEST(Tickets, ProveWhatWasSigned) {
+  Keys keys;
+  sys::StoppedClock clock(1'600'000'000);
+  AuthTicket ticket("ZEK", "root@pam");
+  std::string text = ticket.sign(keys.signer);
+  EXPECT_THAT(text, StartsWith("ZEK:root@pam:5F5E1000::"));
+  EXPECT_EQ(ticket.info(), "ZEK:root@pam:5F5E1000::ticketinfo");
+  EXPECT_EQ(AuthTicket::parse(text).verify(keys.verifier, "ZEK", {}, kLoginAge), "root@pam");
+  EXPECT_EQ(failure([&] { ticket.sign(keys.verifier); }), "error signing ticket: no private key available for signing");
+
+  auto verify = [&](std::string_view some, std::optional<std::string_view> bound = {},
+                    std::string_view prefix = "ZEK") {
+    return failure([&] { AuthTicket::parse(some).verify(keys.verifier, prefix, bound, kLoginAge); });
+  };
+  EXPECT_EQ(verify(text, "root@pam"), "ticket with invalid signature");
+  EXPECT_EQ(verify(text, {}, "ZEKTERM"), "ticket with invalid prefix");
+  std::string lower = text;
+  lower[14] = 'f';
+  EXPECT_EQ(verify(lower), "ticket with invalid signature");
+  EXPECT_EQ(verify("ZEK:eve@pam" + text.substr(12)), "ticket with invalid signature");
+  for (auto [now, expected] : {std::pair{7200, "no error"},
+                               {7201, "invalid ticket - expired"},
+                               {-300, "no error"},
+                               {-301, "invalid ticket - timestamp newer than expected"}}) {
+    clock.set(1'600'000'000 + now);
+    EXPECT_EQ(verify(text), expected);
+  }
+}
+
+TEST(Tickets, EncodeTheirDataAndBindMore) {
+  Keys keys;
+  std::string text = AuthTicket("ZEK", "!tfa!{\"a\":\n}").sign(keys.signer, "eve@pam");
+  EXPECT_THAT(text, StartsWith("ZEK:!tfa!{\"a\"%3A%0A}:"));
+  EXPECT_EQ(AuthTicket::parse(text).verify(keys.verifier, "ZEK", "eve@pam", kSecondFactorAge), "!tfa!{\"a\":\n}");
+  Userid user = Userid::parse("eve@pam");
+  std::string terminal = new_terminal_ticket().sign(keys.signer, terminal_binding(user, "/nodes/a", 5900));
+  EXPECT_THAT(terminal, StartsWith("ZEKTERM::"));
+  verify_terminal_ticket(terminal, keys.verifier, terminal_binding(user, "/nodes/a", 5900));
+  EXPECT_THROW(verify_terminal_ticket(terminal, keys.verifier, terminal_binding(user, "/nodes/a", 5901)), Error);
+}
+
+TEST(Tickets, SayWhatIsWrongWithTheirForm) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {"ZEK", "ticket without data"},
+      {"ZEK:root@pam", "ticket without timestamp"},
+      {"ZEK:root@pam:5F5E1000", "ticket without signature"},
+      {"ZEK:root@pam:5F5E1000:", "ticket without signature separator"},
+      {"ZEK:root@pam:XYZ::AAAA", "ticket with bad timestamp: invalid digit found in string"},
+      {"ZEK:root@pam:5F5E1000::AA==", "ticket with bad signature: invalid base64"},
+  };
+  for (auto [text, message] : cases) EXPECT_EQ(failure([&] { AuthTicket::parse(text); }), message) << text;
+}
+
+TEST(CsrfTokens, BelongToOneUserForATime) {
+  sys::StoppedClock clock(1'600'000'000);
+  std::string secret(64, 'k');
+  Userid alice = Userid::parse("alice@pam"), bob = Userid::parse("bob@pam");
+  std::string token = make_csrf_token(secret, alice);
+  auto verify = [&](const Userid& user, std::string_view some) {
+    return failure([&] { verify_csrf_prevention_token(secret, user, some, kLoginAge); });
+  };
+  EXPECT_EQ(verify(alice, token), "no error");
+  EXPECT_EQ(verify(alice, "5f5e1000" + token.substr(8)), "no error");
+  EXPECT_EQ(verify(bob, token), "invalid csrf token - invalid signature.");
+  EXPECT_EQ(verify(alice, "a:b:c"), "invalid csrf token - format error - wrong number of parts.");
+  clock.set(1'600'007'201);
+  EXPECT_EQ(verify(alice, token), "invalid csrf token - timestamp too old.");
+}
+
+TEST(Cookies, AreFoundByName) {
+  EXPECT_EQ(extract_cookie("a=b; ZEKAuthCookie = x%3Ay ;c=d", kCookieName), "x:y");
+  EXPECT_EQ(extract_cookie("bare; ZEKAuthCookie=x", kCookieName), std::nullopt);
+  EXPECT_EQ(extract_cookie("ZEKAuthCookie=%FF", kCookieName), std::nullopt);
+  EXPECT_EQ(find_ticket_cookie({{"Cookie", "__Host-ZEKAuthCookie=h; ZEKAuthCookie=1"}, {"cookie", "ZEKAuthCookie=2"}}),
+            "h");
+  EXPECT_EQ(find_ticket_cookie({{"Cookie", "ZEKAuthCookie=1"}, {"cookie", "ZEKAuthCookie=2"}}), "2");
+  EXPECT_EQ(find_ticket_cookie({{"Cookie", "ZEKAuthCookie=1\x80"}}), std::nullopt);
+}
+
+}  // namespace
+}  // namespace auth_api

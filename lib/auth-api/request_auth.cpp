@@ -1,0 +1,106 @@
+#include "auth-api/request_auth.hpp"
+
+#include "access-control/secret_store.hpp"
+#include "access-control/user_info.hpp"
+#include "text/url.hpp"
+#include "text/utf8.hpp"
+
+namespace auth_api {
+namespace {
+
+using access_control::CachedUserInfo;
+using identity::Authid;
+using identity::Userid;
+
+struct Context {
+  AuthKeyring keyring;
+  std::string csrf_secret;
+};
+std::optional<Context> context;
+
+const Context& get_context() {
+  if (!context) throw Error("no realm access configured");
+  return *context;
+}
+
+Authid authenticate_ticket(const http::Request& request, std::string_view text, const CachedUserInfo& users) {
+  std::string data = AuthTicket::parse(text).verify(keyring(), kLoginPrefix, {}, kLoginAge);
+  if (data.starts_with(kSecondFactorMark)) throw Error("access denied - second login factor required");
+  Authid caller{Userid::parse(data), {}};
+  if (!users.is_active(caller)) throw Error("user account disabled or expired.");
+  if (request.method != "GET") {
+    const std::string* token = request.headers.text("CSRFPreventionToken");
+    if (!token) throw Error("missing CSRF prevention token");
+    verify_csrf_prevention_token(csrf_secret(), caller.user, *token, kLoginAge);
+  }
+  return caller;
+}
+
+struct TokenHeader {
+  Authid id;
+  std::string secret;
+};
+
+// "ZEKAPIToken=user@realm!name:secret"; nothing where the header speaks of something else.
+std::optional<std::string_view> find_token(const http::Headers& headers) {
+  const std::string* value = headers.text("Authorization");
+  if (!value || value->size() <= kTokenScheme.size() || !value->starts_with(kTokenScheme)) return std::nullopt;
+  char separator = (*value)[kTokenScheme.size()];
+  if (separator != '=' && separator != ' ') return std::nullopt;
+  return std::string_view(*value).substr(kTokenScheme.size() + 1);
+}
+
+TokenHeader parse_token(std::string_view token, const CachedUserInfo& users) {
+  std::size_t end = token.find(':');
+  Authid id = Authid::parse(token.substr(0, end));
+  if (!users.is_active(id)) throw Error("user account or token disabled or expired.");
+  if (end == token.npos) throw Error("failed to split API token header");
+  std::string secret = text::percent_decode(token.substr(end + 1));
+  if (!text::is_utf8(secret)) throw Error("failed to decode API token header");
+  if (!id.is_token()) throw Error("not an API token ID");
+  return {std::move(id), std::move(secret)};
+}
+
+}  // namespace
+
+void init_auth(bool privileged) { context.emplace(load_keyring(privileged), load_csrf_secret()); }
+const AuthKeyring& keyring() { return get_context().keyring; }
+const std::string& csrf_secret() { return get_context().csrf_secret; }
+
+std::optional<std::string> extract_cookie(std::string_view header, std::string_view name) {
+  for (std::string_view piece : text::split(header, ';')) {
+    std::size_t middle = piece.find('=');
+    if (middle == piece.npos) return std::nullopt;
+    if (text::trim(piece.substr(0, middle)) != name) continue;
+    std::string value = text::percent_decode(text::trim(piece.substr(middle + 1)));
+    return text::is_utf8(value) ? std::optional(std::move(value)) : std::nullopt;
+  }
+  return std::nullopt;
+}
+
+std::optional<std::string> find_ticket_cookie(const http::Headers& headers) {
+  std::optional<std::string> found;
+  for (const http::Header& header : headers) {
+    if (!text::equals_ignoring_case(header.name, "Cookie") || !http::is_readable(header.value)) continue;
+    if (auto ticket = extract_cookie(header.value, kHostCookieName)) return ticket;
+    if (auto ticket = extract_cookie(header.value, kCookieName)) found = std::move(ticket);
+  }
+  return found;
+}
+
+Async<std::optional<rest_server::Caller>> check_request_auth(const http::Request& request) {
+  auto users = CachedUserInfo::load();
+  if (auto ticket = find_ticket_cookie(request.headers)) {
+    Authid caller = authenticate_ticket(request, *ticket, *users);
+    co_return rest_server::Caller{caller.to_string(), std::move(users)};
+  }
+  auto token = find_token(request.headers);
+  if (!token) co_return std::nullopt;
+  TokenHeader header = parse_token(*token, *users);
+  std::string id = header.id.to_string();
+  co_await async::blocking(
+      [id, secret = std::move(header.secret)] { access_control::token_secrets().verify(id, secret); });
+  co_return rest_server::Caller{std::move(id), std::move(users)};
+}
+
+}  // namespace auth_api
