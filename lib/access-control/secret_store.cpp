@@ -42,7 +42,7 @@ void SecretStore::verify(const std::string& owner, std::string_view secret) {
   const std::string& hash = stored->second;
 
   // The key in memory is bound to this process's own random bytes, so that it is of no use elsewhere.
-  static const std::string salt = sys::random_bytes(32);
+  static const std::string salt = sys::random_byte_vec(32);
   std::string digest = sys::sha256(fmt::format("{}{}\n{}", salt, hash, secret));
   {
     std::lock_guard lock(mutex_);

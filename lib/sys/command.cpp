@@ -1,9 +1,13 @@
 #include "sys/command.hpp"
 
+#include <algorithm>
 #include <fcntl.h>
+#include <fmt/chrono.h>
 #include <fmt/ranges.h>
 #include <poll.h>
 #include <spawn.h>
+#include <sys/mman.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include "sys/file.hpp"
@@ -16,6 +20,8 @@ extern char** environ;
 namespace sys {
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 struct Pipe {
   Fd read, write;
   Pipe() {
@@ -25,6 +31,15 @@ struct Pipe {
     write = Fd(ends[1]);
   }
 };
+
+// A program need not read its input, and writing to a pipe that nobody reads would end this process: so it gets a file.
+Fd input_file(std::string_view input) {
+  Fd file(memfd_create("input", MFD_CLOEXEC));
+  if (!file) throw SystemError();
+  write_all(file.get(), input);
+  lseek(file.get(), 0, SEEK_SET);
+  return file;
+}
 
 std::string printed(const Command& command) {
   std::vector<std::string> words;
@@ -38,33 +53,69 @@ std::vector<char*> pointers(const std::vector<std::string>& texts) {
   return out;
 }
 
-pid_t start(const Command& command, const Pipe& in, const Pipe& out, const Pipe& errors) {
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_adddup2(&actions, in.read.get(), STDIN_FILENO);
-  posix_spawn_file_actions_adddup2(&actions, out.write.get(), STDOUT_FILENO);
-  posix_spawn_file_actions_adddup2(&actions, errors.write.get(), STDERR_FILENO);
-
-  posix_spawnattr_t attributes;  // a daemon's blocked and ignored signals are not the program's
-  posix_spawnattr_init(&attributes);
-  sigset_t none, all;
-  sigemptyset(&none);
-  sigfillset(&all);
-  posix_spawnattr_setsigmask(&attributes, &none);
-  posix_spawnattr_setsigdefault(&attributes, &all);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
-
-  std::vector<char*> arguments = pointers(command.arguments), environment = pointers(command.environment);
-  for (char** variable = environ; *variable; ++variable) environment.push_back(*variable);
-  arguments.push_back(nullptr);
-  environment.push_back(nullptr);
-  pid_t process = 0;
-  int error = posix_spawnp(&process, arguments[0], &actions, &attributes, arguments.data(), environment.data());
-  posix_spawn_file_actions_destroy(&actions);
-  posix_spawnattr_destroy(&attributes);
-  if (error) throw Error("failed to execute {} - {}", printed(command), text::system_error(error));
-  return process;
+std::vector<char*> environment_of(const Command& command) {
+  std::vector<char*> variables = pointers(command.environment);
+  for (char** inherited = environ; *inherited; ++inherited) {
+    std::string_view variable = *inherited, name = variable.substr(0, variable.find('=') + 1);
+    if (std::ranges::none_of(command.environment, [&](const std::string& own) { return own.starts_with(name); }))
+      variables.push_back(*inherited);
+  }
+  return variables;
 }
+
+// A started program in a process group of its own. Whoever does not wait for its end ends it, with all that it started.
+class Process {
+ public:
+  Process(const Command& command, const Fd& input, const Fd& output, const Fd& errors) {
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, input.get(), STDIN_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, output.get(), STDOUT_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, errors.get(), STDERR_FILENO);
+
+    posix_spawnattr_t attributes;  // a daemon's blocked and ignored signals are not the program's
+    posix_spawnattr_init(&attributes);
+    sigset_t none, all;
+    sigemptyset(&none);
+    sigfillset(&all);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETPGROUP);
+
+    std::vector<char*> arguments = pointers(command.arguments), environment = environment_of(command);
+    arguments.push_back(nullptr);
+    environment.push_back(nullptr);
+    int error = posix_spawnp(&id_, arguments[0], &actions, &attributes, arguments.data(), environment.data());
+    posix_spawn_file_actions_destroy(&actions);
+    posix_spawnattr_destroy(&attributes);
+    if (error) throw Error("failed to execute {} - {}", printed(command), text::system_error(error));
+  }
+  Process(const Process&) = delete;
+  ~Process() {
+    if (id_ == 0) return;
+    kill(-id_, SIGKILL);
+    wait();
+  }
+
+  // Readable once the program has ended.
+  Fd end() const {
+    Fd end(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)));
+    if (!end) throw SystemError();
+    return end;
+  }
+
+  std::optional<int> wait() {
+    int status = 0;
+    pid_t ended;
+    while ((ended = waitpid(id_, &status, 0)) < 0 && errno == EINTR) {
+    }
+    id_ = 0;
+    return ended < 0 ? std::nullopt : std::optional(status);
+  }
+
+ private:
+  pid_t id_ = 0;
+};
 
 // Takes what has arrived; closes the descriptor at its end.
 void take(Fd& from, std::string& into) {
@@ -77,35 +128,38 @@ void take(Fd& from, std::string& into) {
   }
 }
 
-void feed(Fd& to, std::string_view& input) {
-  ssize_t count = input.empty() ? 0 : write(to.get(), input.data(), input.size());
-  if (count > 0) input.remove_prefix(static_cast<std::size_t>(count));
-  if (input.empty() || (count < 0 && errno != EINTR && errno != EAGAIN)) to.reset();
-}
-
 }  // namespace
 
 CommandOutput execute(const Command& command) {
-  Pipe in, out, errors;
-  pid_t process = start(command, in, out, errors);
-  in.read.reset();
-  out.write.reset();
+  Pipe output, errors;
+  Process process(command, input_file(command.input), output.write, errors.write);
+  output.write.reset();
   errors.write.reset();
-  fcntl(in.write.get(), F_SETFL, O_NONBLOCK);
 
   CommandOutput result;
-  std::string_view input = command.input;
-  if (input.empty()) in.write.reset();
-  while (out.read || errors.read) {
-    pollfd ready[] = {{in.write.get(), POLLOUT, 0}, {out.read.get(), POLLIN, 0}, {errors.read.get(), POLLIN, 0}};
-    if (poll(ready, 3, -1) < 0) continue;
-    if (ready[0].revents) feed(in.write, input);
-    if (ready[1].revents) take(out.read, result.output);
+  Fd running = process.end();
+  const auto started = Clock::now();
+  auto milliseconds_left = [&] {
+    if (!command.time_limit) return -1;
+    auto left = std::chrono::ceil<std::chrono::milliseconds>(started + *command.time_limit - Clock::now());
+    return static_cast<int>(std::clamp<std::int64_t>(left.count(), 0, std::numeric_limits<int>::max()));
+  };
+  while (running || output.read || errors.read) {
+    pollfd ready[] = {{running.get(), POLLIN, 0}, {output.read.get(), POLLIN, 0}, {errors.read.get(), POLLIN, 0}};
+    int count = poll(ready, 3, running ? milliseconds_left() : 0);
+    if (count < 0) continue;
+    if (count == 0 && !running) break;  // what it left behind in the background may keep its outputs open
+    if (ready[0].revents) running.reset();
+    if (running && milliseconds_left() == 0)
+      throw Error("command {} failed - no end within {}", printed(command), *command.time_limit);
+    if (ready[1].revents) take(output.read, result.output);
     if (ready[2].revents) take(errors.read, result.errors);
+    if (std::max(result.output.size(), result.errors.size()) > command.size_limit)
+      throw Error("command {} failed - output of more than {} bytes", printed(command), command.size_limit);
   }
-  in.write.reset();
-  while (waitpid(process, &result.wait_status, 0) < 0 && errno == EINTR) {
-  }
+  std::optional<int> status = process.wait();
+  if (!status) throw Error("command {} failed - its end is unknown", printed(command));
+  result.wait_status = *status;
   return result;
 }
 

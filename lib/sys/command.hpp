@@ -1,6 +1,8 @@
 // Runs programs: arguments as a list, never through a shell.
 #pragma once
+#include <chrono>
 #include <functional>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -11,6 +13,8 @@ struct Command {
   std::string input = {};                     // its standard input
   std::vector<std::string> environment = {};  // NAME=value, beside what this process has
   std::function<bool(int)> accepts = {};      // exit codes other than 0 that are no failure
+  std::optional<std::chrono::milliseconds> time_limit = {};
+  std::size_t size_limit = 64 << 20;  // of each output, in bytes
 };
 
 struct CommandOutput {
@@ -18,7 +22,8 @@ struct CommandOutput {
   std::string output, errors;
 };
 
-// Blocks until the program has ended; both outputs are read meanwhile. Throws only if it can't be started.
+// Blocks until the program has ended; both outputs are read meanwhile. Throws if it can't be started, or after ending
+// it because of a limit, together with all that it started.
 CommandOutput execute(const Command& command);
 
 // Throws what the program said, unless it ended well.

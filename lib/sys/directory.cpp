@@ -41,7 +41,8 @@ bool create_path(const fs::path& path, const CreateOptions& above, const CreateO
 
 static void check_directory(const fs::path& path, const CreateOptions& options) {
   struct stat status;
-  if (stat(path.c_str(), &status) != 0) throw Error("failed to stat {}", text::quoted(path.native()));
+  if (stat(path.c_str(), &status) != 0)
+    throw with_context("failed to stat " + text::quoted(path.native()), std::make_exception_ptr(SystemError()));
   if (options.owner && status.st_uid != *options.owner)
     throw Error("bad owner on {} ({} != {})", text::quoted(path.native()), status.st_uid, *options.owner);
   if (options.group && status.st_gid != *options.group)

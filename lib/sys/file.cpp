@@ -14,6 +14,9 @@ namespace sys {
 namespace fs = std::filesystem;
 using text::named_system_error;
 
+// System calls would take the part before the NUL for the path.
+static bool has_nul(const fs::path& path) { return path.native().find('\0') != std::string::npos; }
+
 void write_all(int fd, std::string_view data) {
   while (!data.empty()) {
     ssize_t count = ::write(fd, data.data(), data.size());
@@ -35,7 +38,7 @@ void apply_create_options(const CreateOptions& options, int fd, const fs::path& 
 TemporaryFile::TemporaryFile(fs::path target, const CreateOptions& options) : target_(std::move(target)) {
   fs::path pattern = target_;
   std::string name = pattern.replace_extension("tmp_XXXXXX").native();
-  fd_ = Fd(name.find('\0') == name.npos ? mkostemp(name.data(), O_CLOEXEC) : (errno = EINVAL, -1));
+  fd_ = Fd(has_nul(name) ? (errno = EINVAL, -1) : mkostemp(name.data(), O_CLOEXEC));
   if (!fd_) throw Error("mkstemp {} failed: {}", text::quoted(pattern.native()), named_system_error(errno));
   path_ = name;
   try {
@@ -86,7 +89,7 @@ void write_config_file(const fs::path& path, std::string_view data) {
 }
 
 int rename_no_replace(const fs::path& from, const fs::path& to) {
-  if (from.native().find('\0') != std::string::npos || to.native().find('\0') != std::string::npos) return EINVAL;
+  if (has_nul(from) || has_nul(to)) return EINVAL;
   if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return 0;
   if (errno != EINVAL) return errno;
   int error = link(from.c_str(), to.c_str()) == 0 ? 0 : errno;
@@ -95,14 +98,12 @@ int rename_no_replace(const fs::path& from, const fs::path& to) {
 }
 
 Fd open_or_create_file(const fs::path& path, const CreateOptions& options, int flags) {
-  auto open_existing = [&] {
-    Fd file(::open(path.c_str(), O_RDWR | O_APPEND | O_CLOEXEC | flags));
-    if (!file && errno != ENOENT)
+  for (int attempt = 0;; ++attempt) {
+    int number = has_nul(path) ? (errno = EINVAL, -1) : ::open(path.c_str(), O_RDWR | O_APPEND | O_CLOEXEC | flags);
+    if (number >= 0) return Fd(number);
+    // A file that exists and is missing may be moved away by a rotation just now; a link to nowhere stays like that.
+    if (errno != ENOENT || attempt == 10)
       throw Error("open {} failed - {}", text::quoted(path.native()), named_system_error(errno));
-    return file;
-  };
-  while (true) {
-    if (Fd file = open_existing()) return file;
     TemporaryFile temporary(path, options);
     // Others append to the same file from now on, and so must whoever created it.
     fcntl(temporary.fd(), F_SETFL, O_APPEND);

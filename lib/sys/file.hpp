@@ -36,7 +36,7 @@ class TemporaryFile {
 
 void replace_file_atomically(const std::filesystem::path& path, std::string_view data, const CreateOptions& options,
                              bool sync);
-// Configuration of the API daemon, safely on the disk when this returns.
+// Configuration of the API daemon: its text is on the disk before it takes the place of the old one.
 void write_config_file(const std::filesystem::path& path, std::string_view data);
 
 // Returns 0 or an error number. The source disappears in any case where the file system knows no such rename.

@@ -83,6 +83,9 @@ TEST_F(Files, AreReplacedWholeWithModeAndOwner) {
   EXPECT_THAT(failure([&] { replace_file_atomically(directory_ / "no" / "a.cfg", "", {}, false); }),
               MatchesRegex("mkstemp \".*/no/a.tmp_XXXXXX\" failed: ENOENT: No such file or directory"));
   EXPECT_EQ(read_file_if_exists(directory_ / "no"), std::nullopt);
+  fs::create_symlink("nowhere", directory_ / "link");
+  EXPECT_THAT(failure([&] { open_or_create_file(directory_ / "link", {}); }),
+              MatchesRegex("open \".*/link\" failed - ENOENT: No such file or directory"));
 }
 
 TEST_F(Files, SurviveAWriterThatIsKilled) {
@@ -205,6 +208,33 @@ TEST(Commands, ReturnTheirOutputOrSayWhatWentWrong) {
   EXPECT_EQ(run({"sh", "-c", "echo ok; exit 1"}, "", [](int code) { return code == 1; }), "ok\n");
   EXPECT_EQ(run({"sh", "-c", "kill -9 $$"}), R"(command "sh" "-c" "kill -9 $$" failed - terminated by signal)");
   EXPECT_EQ(run({"/no/such"}), R"(failed to execute "/no/such" - No such file or directory (os error 2))");
+  EXPECT_EQ(run({"true"}, large), "");
+  EXPECT_EQ(run({"sh", "-c", "sleep 5 & echo started"}), "started\n");
+  EXPECT_EQ(run_command({.arguments = {"sh", "-c", "echo $HOME"}, .environment = {"HOME=/there"}}), "/there\n");
+}
+
+TEST(Commands, EndAtTheirLimitsWithAllThatTheyStarted) {
+  int ends[2];  // its reading end tells when nobody holds the writing one any more
+  ASSERT_EQ(pipe(ends), 0);
+  Fd alive(ends[0]), held(ends[1]);
+  for (const char* script : {"sleep 60 & sleep 60", "yes & wait"})
+    EXPECT_THAT(failure([&] { execute({.arguments = {"sh", "-c", script}, .time_limit = 100ms}); }),
+                MatchesRegex("command .* failed - no end within 100ms"));
+  EXPECT_THAT(failure([] { execute({.arguments = {"yes"}, .size_limit = 100'000}); }),
+              HasSubstr("output of more than 100000 bytes"));
+  held.reset();
+  char byte;
+  EXPECT_EQ(read(alive.get(), &byte, 1), 0);
+}
+
+TEST(Commands, AreNoSuccessWhereTheirEndIsUnknown) {
+  pid_t child = start([] {
+    signal(SIGCHLD, SIG_IGN);
+    _exit(failure([] { run_command({.arguments = {"false"}}); }) == "no error");
+  });
+  int status = 0;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
 }
 
 TEST(Passwords, VerifyAgainstTheirHashes) {

@@ -9,7 +9,7 @@
 
 namespace sys {
 
-std::string random_bytes(std::size_t count) {
+std::string random_byte_vec(std::size_t count) {
   std::string bytes(count, '\0');
   ssize_t got = getrandom(bytes.data(), bytes.size(), 0);
   if (got < 0) throw SystemError();
@@ -29,7 +29,7 @@ static std::string crypt_password(std::string_view password, const std::string& 
 }
 
 std::string hash_password_yescrypt(std::string_view password) {
-  std::string salt = random_bytes(32);
+  std::string salt = random_byte_vec(32);
   char setting[CRYPT_GENSALT_OUTPUT_SIZE] = {};
   if (!crypt_gensalt_rn("$y$", 5, salt.data(), static_cast<int>(salt.size()), setting, sizeof setting))
     throw Error("internal error: crypt_gensalt_rn returned a null pointer");

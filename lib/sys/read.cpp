@@ -1,8 +1,8 @@
 #include "sys/read.hpp"
 
 #include <fcntl.h>
-#include <unistd.h>
 
+#include "sys/fd.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -10,17 +10,13 @@ namespace sys {
 namespace {
 
 std::string read_until(const std::string& path, char last) {
-  int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0) throw SystemError();
-  struct Close {
-    ~Close() { close(file); }
-    int file;
-  } closing{file};
+  Fd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) throw SystemError();
 
   std::string content;
   char buffer[8192];
   while (true) {
-    ssize_t size = read(file, buffer, sizeof(buffer));
+    ssize_t size = read(file.get(), buffer, sizeof(buffer));
     if (size < 0 && errno == EINTR) continue;
     if (size < 0) throw SystemError();
     if (size == 0) return content;

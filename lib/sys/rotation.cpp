@@ -56,6 +56,7 @@ static void compress(const fs::path& from, const fs::path& to, const CreateOptio
       target.write(std::string_view(out).substr(0, output.pos), false);
     } while (count ? input.pos < input.size : left > 0);
   }
+  target.write({}, true);  // the source is about to go
   target.replace();
   if (unlink(from.c_str()) != 0)
     throw Error("unlink failed for file {} - {}", text::quoted(from.native()), text::named_system_error(errno));

@@ -1,7 +1,7 @@
 #include "sys/users.hpp"
 
+#include <grp.h>
 #include <pwd.h>
-#include <unistd.h>
 #include <vector>
 
 #include "text/system_error.hpp"
@@ -9,17 +9,19 @@
 namespace sys {
 namespace {
 
-std::optional<SystemUser> lookup(const char* name) {
-  long suggested = sysconf(_SC_GETPW_R_SIZE_MAX);
-  std::vector<char> buffer(suggested > 0 ? static_cast<std::size_t>(suggested) : 16384);
-  passwd entry;
-  passwd* found = nullptr;
+constexpr const char* kApiName = "www-data";
+
+// The entry from getpwnam_r or getgrnam_r, of which only the numbers may be used: its texts are gone.
+template <class Entry>
+std::optional<Entry> lookup(int (*get)(const char*, Entry*, char*, std::size_t, Entry**), const char* name) {
+  std::vector<char> buffer(16384);
+  Entry entry;
+  Entry* found = nullptr;
   int error;
-  while ((error = getpwnam_r(name, &entry, buffer.data(), buffer.size(), &found)) == ERANGE && buffer.size() < 1 << 20)
+  while ((error = get(name, &entry, buffer.data(), buffer.size(), &found)) == ERANGE && buffer.size() < 1 << 20)
     buffer.resize(buffer.size() * 2);
   if (error) throw SystemError(error);
-  if (!found) return std::nullopt;
-  return SystemUser{name, entry.pw_uid, entry.pw_gid};
+  return found ? std::optional(entry) : std::nullopt;
 }
 
 const SystemUser& api_user() {
@@ -34,12 +36,17 @@ const SystemUser& root_user() {
 }  // namespace
 
 SystemUser lookup_api_user() {
-  if (auto user = lookup("www-data")) return *user;
-  throw Error("Unable to lookup '{}' user.", "www-data");
+  if (auto user = lookup(getpwnam_r, kApiName)) return {kApiName, user->pw_uid, user->pw_gid};
+  throw Error("Unable to lookup '{}' user.", kApiName);
+}
+
+gid_t lookup_api_group() {
+  if (auto group = lookup(getgrnam_r, kApiName)) return group->gr_gid;
+  throw Error("Unable to lookup '{}' group.", kApiName);
 }
 
 SystemUser lookup_root_user() {
-  if (auto user = lookup("root")) return *user;
+  if (auto user = lookup(getpwnam_r, "root")) return {"root", user->pw_uid, user->pw_gid};
   throw Error("Unable to lookup superuser.");
 }
 

@@ -12,6 +12,7 @@ struct SystemUser {
   gid_t gid;
 };
 SystemUser lookup_api_user();   // www-data: the API daemon runs as this user
+gid_t lookup_api_group();       // www-data
 SystemUser lookup_root_user();  // root: the privileged daemon does
 
 // How a new file or directory is made. What is absent stays as the system makes it, but for the mode of files: 0644.
