@@ -124,9 +124,10 @@ class Manager {
   sys::Fd socket_;
 };
 
-// The daemon under test: answers every connection with its process id, and takes a while for it.
+// The daemon under test: answers every connection with a blank at once and its process id after a while.
 Async<void> answer_client(int client) {
   sys::Fd socket(client);
+  [[maybe_unused]] auto greeted = write(client, " ", 1);
   co_await async::sleep(20ms);
   auto text = std::to_string(getpid());
   [[maybe_unused]] auto written = write(client, text.data(), text.size());
@@ -171,6 +172,7 @@ class DaemonTest : public testing::Test {
   std::string pid_file = directory + "/pid";
   std::unique_ptr<Manager> manager;
   pid_t started = 0;
+  std::atomic<bool> accepted = false;  // a connection, or it failed
 
   void SetUp() override {
     std::filesystem::create_directory(directory);
@@ -199,8 +201,12 @@ class DaemonTest : public testing::Test {
     auto size = std::filesystem::file_size(directory + "/address");
     std::ifstream(directory + "/address").read(reinterpret_cast<char*>(&address), size);
     sys::Fd client(socket(address.ss_family, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (connect(client.get(), reinterpret_cast<sockaddr*>(&address), size) < 0) return -1;
     char text[32] = {};
+    bool connected = connect(client.get(), reinterpret_cast<sockaddr*>(&address), size) == 0;
+    if (connected) recv(client.get(), text, 1, 0);
+    accepted = true;
+    accepted.notify_all();
+    if (!connected) return -1;
     return recv(client.get(), text, sizeof text - 1, MSG_WAITALL) > 0 ? std::atoi(text) : -2;
   }
 };
@@ -241,7 +247,7 @@ TEST_F(DaemonTest, FailedReloadFinishesItsWorkAndFails) {
   std::filesystem::remove(pid_file);
   std::filesystem::create_directory(pid_file);  // can't be replaced by a file
   std::jthread client([&] { EXPECT_EQ(call(), started); });
-  std::this_thread::sleep_for(10ms);
+  accepted.wait(false);
   kill(started, SIGHUP);
   EXPECT_EQ(manager->next(), "RELOADING=1");
   EXPECT_EQ(manager->next(), "STATUS=error during reload");
@@ -251,7 +257,7 @@ TEST_F(DaemonTest, FailedReloadFinishesItsWorkAndFails) {
 TEST_F(DaemonTest, InterruptEndsItAfterItsWork) {
   EXPECT_EQ(manager->next(), "READY=1");
   std::jthread client([&] { EXPECT_EQ(call(), started); });
-  std::this_thread::sleep_for(10ms);
+  accepted.wait(false);
   kill(started, SIGINT);
   EXPECT_EQ(wait_for_end(started), 0);
 }
