@@ -20,7 +20,7 @@
 namespace schema {
 
 struct Word {
-  std::string_view name, description;
+  std::string_view name, description = {};
   bool alias = false;  // another spelling of the word before it, accepted but never written
 };
 

@@ -1,7 +1,6 @@
 #include "schema/parse.hpp"
 
 #include <algorithm>
-#include <cmath>
 
 #include "schema/verify.hpp"
 #include "text/number.hpp"
@@ -147,7 +146,6 @@ json::Token parse_simple_token(const Schema& schema, std::string_view text) {
   if (const auto* number = schema.as<NumberSchema>()) {
     double value = text::parse_number(text);
     check_number_constraints(*number, value);
-    if (!std::isfinite(value)) throw Error("number must be finite");
     return json::Token::of(value);
   }
   if (const auto* string = schema.as<StringSchema>()) {

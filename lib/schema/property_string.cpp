@@ -94,8 +94,8 @@ std::vector<std::string_view> split_list(std::string_view text) {
 }
 
 std::string property_text(std::string_view value, bool with_key) {
-  if (value.find_first_of("\n\"\\,") == value.npos && (with_key || value.find('=') == value.npos))
-    return std::string(value);
+  bool is_plain = value.find_first_of("\n\"\\,") == value.npos;
+  if (is_plain && (with_key || (!value.empty() && value.find('=') == value.npos))) return std::string(value);
   std::string out = "\"";
   for (char c : value) {
     if (c == '"' || c == '\\') out += '\\';

@@ -76,14 +76,15 @@ struct Device {
   std::string model;
   std::optional<std::string> macaddr;
   std::optional<bool> firewall;
+  std::optional<double> speed;
 };
 template <>
 struct schema::describe<Device> {
   static constexpr std::array<std::string_view, 2> models{"e1000", "virtio"};
   static constexpr KeyAliasInfo alias{"model", models, "macaddr"};
-  static constexpr Fields fields{field<&Device::model>("model", "Card."),
-                                 field<&Device::macaddr>("macaddr", "Address."),
-                                 field<&Device::firewall>("firewall", "Whether it is filtered.")};
+  static constexpr Fields fields{
+      field<&Device::model>("model", "Card."), field<&Device::macaddr>("macaddr", "Address."),
+      field<&Device::firewall>("firewall", "Whether it is filtered."), field<&Device::speed>("speed", "Limit.")};
   static constexpr Record record{"Device", "A network device.", fields, {.key_alias_info = &alias}};
 };
 
@@ -214,6 +215,7 @@ TEST(Records, ReadUnionsWhereverTheTagStands) {
   std::pair<std::string_view, std::string_view> cases[] = {
       {R"({"raid":"RAID1","disks":"sda;sdb","kind":"zfs"})", R"({"disks":"sda,sdb","kind":"zfs","raid":"RAID1"})"},
       {R"(["zfs","RAID0"])", R"({"disks":"","kind":"zfs","raid":"RAID0"})"},
+      {R"({"kind":"zfs","raid":"x","disks":"a\"b c=1"})", R"({"disks":"a\"b,c=1","kind":"zfs","raid":"x"})"},
       {R"({"raid":"RAID1"})", "missing field `kind`"},
       {R"({"kind":"fat"})", "unknown variant `fat`, expected `ext4` or `zfs`"},
       {R"(5)", "invalid type: integer `5`, expected internally tagged enum Filesystem"},
@@ -229,17 +231,19 @@ TEST(PropertyStrings, ApplyDefaultKeysAndAliases) {
   EXPECT_EQ(read_device("virtio=AA,firewall=on"), R"("model=virtio,macaddr=AA,firewall=true")");
   EXPECT_EQ(read_device("model=e1000"), R"("model=e1000")");
   EXPECT_EQ(read_device("AA"), "value without key, but schema does not define a default key at line 1 column 4");
+  EXPECT_EQ(read_device("model=a,speed=1e999"), "schema validation failed: number must be finite at line 1 column 21");
   EXPECT_EQ(read_device("model=a,firewall=2"), "not a boolean: \"2\" at line 1 column 20");
 }
 
 TEST(PropertyStrings, KeepEveryText) {
-  for (std::string text : {"a,b=c", "\"", "back\\slash", "two\nlines", "a=b", " blank ", "\u00FC;"}) {
-    PropertyString<Device> device{{.model = text, .macaddr = text, .firewall = {}}};
+  for (std::string text : {"a,b=c", "\"", "back\\slash", "two\nlines", "a=b", " blank ", "\u00FC;", ""}) {
+    PropertyString<Device> device{{.model = text, .macaddr = text, .firewall = {}, .speed = {}}};
     auto back = read_json<PropertyString<Device>>(write_json(device));
     EXPECT_EQ(back.model, text);
     EXPECT_EQ(back.macaddr, text);
   }
   EXPECT_EQ(write_json(PropertyString<NodeUrl>{{.hostname = "a=b", .fingerprint = {}}}), R"("\"a=b\"")");
+  EXPECT_EQ(write_json(PropertyString<NodeUrl>{}), R"("\"\"")");
 }
 
 TEST(PropertyStrings, SplitAsTheyStand) {

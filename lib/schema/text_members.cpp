@@ -16,11 +16,14 @@ std::string scalar_text(const JsonValue& value, bool with_key) {
 }  // namespace
 
 std::string join_list(const JsonValue& elements) {
+  std::vector<std::string> texts;
+  for (const JsonValue& element : elements)  // the reader knows no quotes here
+    texts.push_back(element.is_string() ? element.get<std::string>() : scalar_text(element, true));
+  bool needs_nul = std::ranges::any_of(
+      texts, [](const std::string& text) { return text.find_first_of("\t\n\f\r ,;") != text.npos; });
+  if (!needs_nul) return fmt::to_string(fmt::join(texts, ","));
   std::string out;
-  for (const JsonValue& element : elements) {
-    if (!out.empty()) out += ',';
-    out += scalar_text(element, true);
-  }
+  for (const std::string& text : texts) out.append(text).push_back('\0');
   return out;
 }
 

@@ -1,6 +1,7 @@
 #include "schema/verify.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 #include "text/number.hpp"
 #include "text/utf8.hpp"
@@ -140,6 +141,7 @@ void check_integer_constraints(const IntegerSchema& schema, std::int64_t value) 
 
 void check_number_constraints(const NumberSchema& schema, double value) {
   check_limits(schema.minimum, schema.maximum, value, text::format_number);
+  if (!std::isfinite(value)) throw Error("number must be finite");  // texts can say "inf", but JSON has no such number
 }
 
 void check_array_length(const ArraySchema& schema, std::size_t length) {

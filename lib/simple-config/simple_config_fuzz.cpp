@@ -1,0 +1,36 @@
+#include "schema/formats.hpp"
+#include "schema/record.hpp"
+#include "simple-config/simple_config.hpp"
+
+struct Settings {
+  std::optional<std::string> name, email;
+  std::optional<std::int64_t> port;
+  std::optional<double> ratio;
+  std::optional<bool> enable;
+};
+template <>
+struct schema::describe<Settings> {
+  static constexpr Fields fields{
+      field<&Settings::name>("name", ""),
+      field<&Settings::email>("email", "", StringSchema{.min_length = 2, .format = &single_line_pattern}),
+      field<&Settings::port>("port", ""), field<&Settings::ratio>("ratio", ""), field<&Settings::enable>("enable", "")};
+  static constexpr Record record{"Settings", "", fields};
+};
+
+extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
+  const schema::Schema& schema = schema::describe<Settings>::record.schema;
+  auto read = [&](std::string_view text) {
+    return schema::from_value<Settings>(simple_config::parse_simple_config(schema, text));
+  };
+  auto write = [&](const Settings& settings) {
+    return simple_config::write_simple_config(schema, schema::to_value(settings));
+  };
+  std::string written;
+  try {
+    written = write(read({data, size}));
+  } catch (const Error&) {
+    return 0;
+  }
+  if (write(read(written)) != written) __builtin_trap();
+  return 0;
+}

@@ -1,0 +1,92 @@
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+
+#include "schema/update.hpp"
+#include "schema/verify.hpp"
+#include "zek-config/config_version_cache.hpp"
+#include "zek-config/node_config.hpp"
+
+struct UpdateNode {
+  std::string node;
+  std::optional<std::string> digest;
+  schema::Update<zek_config::NodeConfig> changes;
+};
+template <>
+struct schema::describe<UpdateNode> {
+  static constexpr Fields fields{field<&UpdateNode::node>("node", "", zek::kNode),
+                                 field<&UpdateNode::digest>("digest", "", kDigest), update<&UpdateNode::changes>()};
+  static constexpr Record record{"UpdateNode", "", fields};
+};
+
+namespace zek_config {
+namespace {
+
+class InDirectory : public testing::Test {
+ protected:
+  InDirectory() { EXPECT_TRUE(mkdtemp(directory_.data())); }
+  ~InDirectory() override { std::filesystem::remove_all(directory_); }
+
+  std::string directory_ = "/dev/shm/zek-config-XXXXXX";
+};
+using NodeConfigFile = InDirectory;
+using ConfigVersions = InDirectory;
+
+TEST_F(NodeConfigFile, TakesUpdates) {
+  std::string path = directory_ + "/node.cfg", lock_path = directory_ + "/.node.lck";
+  auto preset = [] { return sys::CreateOptions{}; };
+  config::ConfigFile<NodeConfig> file{path.c_str(), lock_path.c_str(), node_config.codec, preset, preset};
+  auto update = [&](std::string_view json) -> std::string {
+    try {
+      JsonValue parameters = json::parse(json);
+      schema::verify_json_object(schema::describe<UpdateNode>::record.schema, parameters);
+      auto change = schema::from_value<UpdateNode>(parameters);
+      file.edit(change.digest, [&](NodeConfig& config) { change.changes.apply(config); });
+      return sys::read_file_if_exists(path).value();
+    } catch (const Error& error) {
+      return error.message();
+    }
+  };
+  std::ofstream(path) << "# by hand\nhttp-proxy: proxy\nhttp-proxy: http://proxy:3128\n";
+  EXPECT_EQ(file.read().value.http_proxy()->port, 3128);
+  EXPECT_EQ(update(R"({"node":"localhost","default-lang":"kr","ciphers-tls-1.2":"HIGH:!aNULL"})"),
+            "ciphers-tls-1.2: HIGH:!aNULL\ndefault-lang: kr\nhttp-proxy: http://proxy:3128\n");
+  EXPECT_EQ(update(R"({"node":"localhost","delete":["http-proxy","ciphers-tls-1.2"],"email-from":"root@x"})"),
+            "default-lang: kr\nemail-from: root@x\n");
+  EXPECT_EQ(update(R"({"node":"localhost","default-lang":"ko"})"),
+            "parameter verification failed - 'default-lang': value 'ko' is not defined in the enumeration.");
+  EXPECT_EQ(update(R"({"node":"localhost","ciphers-tls-1.3":"NO_SUCH_SUITE"})"),
+            "error:0A0000B9:SSL routines::no cipher match");
+  EXPECT_EQ(update(R"({"node":"localhost","delete":["default-lang","email-from"]})"), "");
+}
+
+TEST_F(ConfigVersions, AreSharedByAllProcesses) {
+  constexpr int kProcesses = 4, kSteps = 10'000;
+  for (int process = 0; process < kProcesses; ++process) {
+    if (fork() != 0) continue;
+    [&]() noexcept {  // all find no file and race to create it
+      ConfigVersionCache cache(directory_ + "/a/b");
+      for (int i = 0; i < kSteps; ++i) cache.increase_remote_mapping_generation();
+    }();
+    _exit(0);
+  }
+  for (int process = 0; process < kProcesses; ++process) {
+    int status = 1;
+    wait(&status);
+    EXPECT_EQ(status, 0);
+  }
+  ConfigVersionCache cache(directory_ + "/a/b");
+  EXPECT_EQ(cache.remote_mapping_generation(), kProcesses * kSteps);
+  EXPECT_EQ(cache.increase_remote_mapping_generation(), kProcesses * kSteps + 1);
+}
+
+TEST_F(ConfigVersions, AreRefusedWhenDamaged) {
+  for (std::string content : {std::string(), std::string(4096, 'x'), std::string("\x19\xC6\xA8\xE6\x9A\x84\x8F\x83")}) {
+    std::ofstream(directory_ + "/config-versions") << content;
+    EXPECT_THROW(ConfigVersionCache{directory_}, Error);
+  }
+  EXPECT_THROW(ConfigVersionCache("/proc"), Error);
+}
+
+}  // namespace
+}  // namespace zek_config
