@@ -12,6 +12,8 @@
 
 namespace json {
 
+static bool is_blank(char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t'; }
+
 void Reader::skip(const Token& token) {
   std::string_view name;
   if (token.kind == Token::array)
@@ -39,16 +41,17 @@ Error TextReader::error(std::string message) const {
   return Error("{} at line {} column {}", message, std::ranges::count(before, '\n') + 1, before.size() - line_start);
 }
 
-// The next character behind blanks; `where` names what is cut off at the end of the text.
-char TextReader::peek(const char* where) {
-  while (position_ != end_ && (*position_ == ' ' || *position_ == '\n' || *position_ == '\r' || *position_ == '\t'))
-    ++position_;
-  if (position_ == end_) throw error(fmt::format("EOF while parsing {}", where));
+void TextReader::fail(const char* message) const { throw error(message); }
+
+// The next character behind blanks, or an error at the end of the text.
+char TextReader::peek(const char* at_end) {
+  while (position_ != end_ && is_blank(*position_)) ++position_;
+  if (position_ == end_) fail(at_end);
   return *position_;
 }
 
 Token TextReader::take() {
-  char c = peek("a value");
+  char c = peek("EOF while parsing a value");
   switch (c) {
     case '"':
       ++position_;
@@ -65,57 +68,56 @@ Token TextReader::take() {
       return take_word("null", Token{});
     default:
       if (c == '-' || (c >= '0' && c <= '9')) return take_number();
-      throw error("expected value");
+      fail("expected value");
   }
 }
 
 Token TextReader::take_word(std::string_view word, Token token) {
   std::string_view rest(position_, end_);
-  if (!rest.starts_with(word)) throw error("expected ident");
+  if (!rest.starts_with(word)) fail("expected ident");
   position_ += word.size();
   return token;
 }
 
 Token TextReader::enter(Token::Kind kind) {
   ++position_;
-  if (--levels_left_ == 0) throw error("recursion limit exceeded");
+  if (--levels_left_ == 0) fail("recursion limit exceeded");
   first_ = true;
   return Token::start(kind);
 }
 
 // Steps over the comma to the next member or element, or over the closing bracket.
-bool TextReader::next(char close, const char* where, const char* expected) {
-  char c = peek(where);
+bool TextReader::next(char close, const char* at_end, const char* expected) {
+  char c = peek(at_end);
   if (c == close) {
     ++position_;
     ++levels_left_;
     first_ = false;
     return false;
   }
-  if (!std::exchange(first_, false)) {
-    if (c != ',') throw error(expected);
-    ++position_;
-    if (peek("a value") == close) throw error("trailing comma");
-  }
+  if (std::exchange(first_, false)) return true;
+  if (c != ',') fail(expected);
+  ++position_;
+  if (peek("EOF while parsing a value") == close) fail("trailing comma");
   return true;
 }
 
 bool TextReader::next_member(std::string_view& name) {
-  if (!next('}', "an object", "expected `,` or `}`")) return false;
-  if (*position_ != '"') throw error("key must be a string");
+  if (!next('}', "EOF while parsing an object", "expected `,` or `}`")) return false;
+  if (*position_ != '"') fail("key must be a string");
   ++position_;
   name = take_string();
   if (position_ == end_ || *position_ != ':') {
-    if (peek("an object") != ':') throw error("expected `:`");
+    if (peek("EOF while parsing an object") != ':') fail("expected `:`");
   }
   ++position_;
   return true;
 }
 
-bool TextReader::next_element() { return next(']', "a list", "expected `,` or `]`"); }
+bool TextReader::next_element() { return next(']', "EOF while parsing a list", "expected `,` or `]`"); }
 
 void TextReader::leave_array(std::size_t) {
-  if (next_element()) throw error("trailing characters");
+  if (next_element()) fail("trailing characters");
 }
 
 std::string_view TextReader::take_string() {
@@ -129,11 +131,11 @@ std::string_view TextReader::take_escaped_string(const char* start) {
   std::string out;
   while (true) {
     out.append(start, position_);
-    if (position_ == end_) throw error("EOF while parsing a string");
+    if (position_ == end_) fail("EOF while parsing a string");
     char c = *position_++;
     if (c == '"') break;
-    if (c != '\\') throw error("control character in a string");
-    if (position_ == end_) throw error("EOF while parsing a string");
+    if (c != '\\') fail("control character in a string");
+    if (position_ == end_) fail("EOF while parsing a string");
     switch (*position_++) {
       case '"':
         out += '"';
@@ -165,15 +167,15 @@ std::string_view TextReader::take_escaped_string(const char* start) {
             position_[1] == 'u') {
           position_ += 2;
           char32_t low = take_hex();
-          if (low < 0xDC00 || low > 0xDFFF) throw error("lone surrogate in a string");
+          if (low < 0xDC00 || low > 0xDFFF) fail("lone surrogate in a string");
           character = 0x10000 + ((character - 0xD800) << 10) + (low - 0xDC00);
         }
-        if (character >= 0xD800 && character <= 0xDFFF) throw error("lone surrogate in a string");
+        if (character >= 0xD800 && character <= 0xDFFF) fail("lone surrogate in a string");
         text::append_character(out, character);
         break;
       }
       default:
-        throw error("invalid escape");
+        fail("invalid escape");
     }
     start = position_;
     position_ = find_special(position_, end_);
@@ -186,7 +188,7 @@ char32_t TextReader::take_hex() {
   std::uint32_t value = 0;
   const char* last = position_ + std::min<std::ptrdiff_t>(4, end_ - position_);
   auto [stop, failure] = std::from_chars(position_, last, value, 16);
-  if (failure != std::errc{} || stop != position_ + 4) throw error("invalid escape");
+  if (failure != std::errc{} || stop != position_ + 4) fail("invalid escape");
   position_ += 4;
   return value;
 }
@@ -194,7 +196,7 @@ char32_t TextReader::take_hex() {
 Token TextReader::take_number() {
   auto is_digit = [&] { return position_ != end_ && *position_ >= '0' && *position_ <= '9'; };
   auto skip_digits = [&] {
-    if (!is_digit()) throw error("invalid number");
+    if (!is_digit()) fail("invalid number");
     while (is_digit()) ++position_;
   };
   const char* start = position_;
@@ -205,7 +207,7 @@ Token TextReader::take_number() {
   const char* digits = position_;
   while (is_digit()) value = value * 10 + static_cast<std::uint64_t>(*position_++ - '0');
   std::ptrdiff_t count = position_ - digits;
-  if (count == 0 || (count > 1 && *digits == '0')) throw error("invalid number");
+  if (count == 0 || (count > 1 && *digits == '0')) fail("invalid number");
 
   bool integral = true;
   if (position_ != end_ && *position_ == '.') {
@@ -228,13 +230,13 @@ Token TextReader::take_number() {
   double number = 0;
   if (std::from_chars(start, position_, number).ec == std::errc::result_out_of_range)
     number = std::strtod(std::string(start, position_).c_str(), nullptr);  // tells too small from too large
-  if (std::isinf(number)) throw error("number out of range");
+  if (std::isinf(number)) fail("number out of range");
   return Token::of(number);
 }
 
 void TextReader::finish() {
-  while (position_ != end_ && std::strchr(" \t\r\n", *position_) && *position_) ++position_;
-  if (position_ != end_) throw error("trailing characters");
+  while (position_ != end_ && is_blank(*position_)) ++position_;
+  if (position_ != end_) fail("trailing characters");
 }
 
 Token ValueReader::take() {

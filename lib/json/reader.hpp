@@ -25,12 +25,37 @@ struct Token {
   };
   std::string_view text;
 
-  static Token of(bool value);
-  static Token of(std::int64_t value);
-  static Token of(std::uint64_t value);
-  static Token of(double value);
-  static Token of(std::string_view text);
-  static Token start(Kind kind);
+  static Token start(Kind kind) {
+    Token token;
+    token.kind = kind;
+    return token;
+  }
+  static Token of(bool value) {
+    Token token = start(boolean);
+    token.flag = value;
+    return token;
+  }
+  static Token of(std::uint64_t value) {
+    Token token = start(unsigned_integer);
+    token.unsigned_value = value;
+    return token;
+  }
+  static Token of(std::int64_t value) {
+    if (value >= 0) return of(static_cast<std::uint64_t>(value));
+    Token token = start(signed_integer);
+    token.signed_value = value;
+    return token;
+  }
+  static Token of(double value) {
+    Token token = start(floating);
+    token.number = value;
+    return token;
+  }
+  static Token of(std::string_view text) {
+    Token token = start(string);
+    token.text = text;
+    return token;
+  }
 };
 
 // "boolean `true`", "integer `5`", "string \"x\"", "null", "sequence", "map"
@@ -79,14 +104,15 @@ class TextReader final : public Reader {
   void finish();  // refuses anything but blanks behind the value
 
  private:
-  char peek(const char* where);
+  [[noreturn]] void fail(const char* message) const;
+  char peek(const char* at_end);
   std::string_view take_string();
   std::string_view take_escaped_string(const char* start);
   char32_t take_hex();
   Token take_number();
   Token take_word(std::string_view word, Token token);
   Token enter(Token::Kind kind);
-  bool next(char close, const char* where, const char* expected);
+  bool next(char close, const char* at_end, const char* expected);
 
   const char *begin_, *end_, *position_;
   int levels_left_ = 128;

@@ -6,6 +6,8 @@
 
 namespace json {
 
+constexpr bool is_special(char c) { return c == '"' || c == '\\' || static_cast<unsigned char>(c) < 0x20; }
+
 // The first quote, backslash or control character, or the end. Looks at eight bytes at a time: most of an answer's text
 // is the inside of strings.
 inline const char* find_special(const char* position, const char* end) {
@@ -18,8 +20,7 @@ inline const char* find_special(const char* position, const char* end) {
         (zero_bytes(word ^ ones * '"') | zero_bytes(word ^ ones * '\\') | ((word - ones * 0x20) & ~word)) & highs;
     if (found) return position + std::countr_zero(found) / 8;
   }
-  while (position != end && *position != '"' && *position != '\\' && static_cast<unsigned char>(*position) >= 0x20)
-    ++position;
+  while (position != end && !is_special(*position)) ++position;
   return position;
 }
 

@@ -11,110 +11,100 @@
 namespace json {
 namespace {
 
-// Adds at most `most` characters, which `write` puts at the given place; it returns the end of what it wrote.
-void extend(std::string& out, std::size_t most, auto write) {
-  std::size_t before = out.size();
-  out.resize_and_overwrite(before + most, [&](char* text, std::size_t) { return write(text + before) - text; });
-}
+constexpr std::size_t kLongestEscape = 6;
 
-char* copy(char* place, std::string_view text) {
-  std::memcpy(place, text.data(), text.size());
-  return place + text.size();
-}
-
-void append_escaped(std::string& out, std::string_view text) {
-  const char *position = text.data(), *end = position + text.size();
-  while (true) {
-    const char* special = find_special(position, end);
-    out.append(position, static_cast<std::size_t>(special - position));
-    if (special == end) return;
-    switch (*special) {
-      case '"':
-        out += "\\\"";
-        break;
-      case '\\':
-        out += "\\\\";
-        break;
-      case '\b':
-        out += "\\b";
-        break;
-      case '\f':
-        out += "\\f";
-        break;
-      case '\n':
-        out += "\\n";
-        break;
-      case '\r':
-        out += "\\r";
-        break;
-      case '\t':
-        out += "\\t";
-        break;
-      default:
-        out += fmt::format("\\u{:04x}", static_cast<unsigned>(*special));
-    }
-    position = special + 1;
-  }
-}
-
-void append_quoted(std::string& out, std::string_view text) {
-  if (find_special(text.begin(), text.end()) == text.end()) {
-    extend(out, text.size() + 2, [&](char* place) {
-      *place = '"';
-      place = copy(place + 1, text);
-      *place = '"';
-      return place + 1;
-    });
-  } else {
-    out += '"';
-    append_escaped(out, text);
-    out += '"';
-  }
-}
-
-void append_integer(std::string& out, auto number) {
-  extend(out, 20, [&](char* place) { return std::to_chars(place, place + 20, number).ptr; });
+char* escape(char* place, char c) {
+  *place++ = '\\';
+  std::size_t letter = std::string_view("\"\\\b\f\n\r\t").find(c);
+  if (letter == std::string_view::npos) return fmt::format_to(place, "u{:04x}", static_cast<unsigned>(c));
+  *place++ = "\"\\bfnrt"[letter];
+  return place;
 }
 
 }  // namespace
 
-// Whatever ends in an opening bracket or a colon waits for a value; anything else is a value that needs a comma.
-void Writer::separate() {
-  if (!out.empty() && out.back() != '{' && out.back() != '[' && out.back() != ':') out += ',';
+// Makes room for `size` further characters, in large steps: room costs less than copying.
+inline void Writer::need(std::size_t size) {
+  if (static_cast<std::size_t>(limit_ - end_) < size) grow(size);
+}
+
+void Writer::grow(std::size_t size) {
+  std::size_t written = text().size();
+  buffer_.resize_and_overwrite(4 * written + size, [](char*, std::size_t all) { return all; });
+  end_ = buffer_.data() + written;
+  limit_ = buffer_.data() + buffer_.size();
+}
+
+// Begins a name or value of at most `size` characters.
+inline void Writer::start(std::size_t size) {
+  need(size + 1);
+  if (comma_) put(',');
+  comma_ = true;
+}
+
+inline void Writer::put(std::string_view text) {
+  std::memcpy(end_, text.data(), text.size());
+  end_ += text.size();
 }
 
 void Writer::begin(char bracket) {
-  separate();
-  out += bracket;
+  start(1);
+  put(bracket);
+  comma_ = false;
+}
+
+void Writer::end(char bracket) {
+  need(1);
+  put(bracket);
+  comma_ = true;
 }
 
 void Writer::raw(std::string_view json) {
-  separate();
-  out += json;
+  start(json.size());
+  put(json);
 }
 
 void Writer::name(std::string_view name) {
-  separate();
-  append_quoted(out, name);
-  out += ':';
+  value(name);
+  need(1);
+  put(':');
+  comma_ = false;
+}
+
+void Writer::plain_name(std::string_view name) {
+  start(name.size() + 3);
+  put('"');
+  put(name);
+  put('"');
+  put(':');
+  comma_ = false;
 }
 
 void Writer::value(std::uint64_t number) {
-  separate();
-  append_integer(out, number);
+  start(20);
+  end_ = std::to_chars(end_, limit_, number).ptr;
 }
 
 void Writer::value(std::int64_t number) {
-  separate();
-  append_integer(out, number);
+  start(20);
+  end_ = std::to_chars(end_, limit_, number).ptr;
+}
+
+void Writer::value(std::string_view text) {
+  start(text.size() + 2);
+  put('"');
+  while (true) {
+    const char* special = find_special(text.begin(), text.end());
+    put({text.begin(), special});
+    if (special == text.end()) break;
+    text = {special + 1, text.end()};
+    need(kLongestEscape + text.size() + 1);
+    end_ = escape(end_, *special);
+  }
+  put('"');
 }
 
 void Writer::value(double number) { raw(std::isfinite(number) ? format_double(number) : "null"); }
-
-void Writer::value(std::string_view text) {
-  separate();
-  append_quoted(out, text);
-}
 
 void Writer::value(const JsonValue& tree) {
   switch (tree.type()) {
@@ -144,10 +134,15 @@ void Writer::value(const JsonValue& tree) {
   }
 }
 
+std::string Writer::take_text() {
+  buffer_.resize(text().size());
+  return std::move(buffer_);
+}
+
 std::string to_text(const JsonValue& value) {
   Writer writer;
   writer.value(value);
-  return std::move(writer.out);
+  return writer.take_text();
 }
 
 static bool holds_null(const JsonValue& value) {
@@ -160,9 +155,9 @@ std::string encode_canonical_json(const JsonValue& value) {
 }
 
 std::string quoted(std::string_view text) {
-  std::string out;
-  append_quoted(out, text);
-  return out;
+  Writer writer;
+  writer.value(text);
+  return writer.take_text();
 }
 
 std::string format_double(double value) {

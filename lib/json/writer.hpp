@@ -14,6 +14,7 @@ class Writer {
   enum class Order { sorted, declared };
 
   explicit Writer(Order order = Order::sorted) : order(order) {}
+  Writer(const Writer&) = delete;
 
   void null() { raw("null"); }
   void value(bool flag) { raw(flag ? "true" : "false"); }
@@ -25,18 +26,30 @@ class Writer {
 
   void begin_object() { begin('{'); }
   void name(std::string_view name);
-  void end_object() { out += '}'; }
+  void plain_name(std::string_view name);  // one that needs no escapes
+  void end_object() { end('}'); }
   void begin_array() { begin('['); }
-  void end_array() { out += ']'; }
+  void end_array() { end(']'); }
 
   void raw(std::string_view json);  // a finished value
 
+  std::string_view text() const { return {buffer_.data(), static_cast<std::size_t>(end_ - buffer_.data())}; }
+  std::string take_text();  // the writer is done then
+
   const Order order;
-  std::string out;
 
  private:
-  void separate();
+  void need(std::size_t size);
+  void grow(std::size_t size);
+  void start(std::size_t size);
+  void put(char c) { *end_++ = c; }
+  void put(std::string_view text);
   void begin(char bracket);
+  void end(char bracket);
+
+  std::string buffer_;  // the text up to end_, then room for more
+  char *end_ = buffer_.data(), *limit_ = end_;
+  bool comma_ = false;  // due before the next name or value
 };
 
 std::string to_text(const JsonValue& value);

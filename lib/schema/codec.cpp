@@ -22,6 +22,14 @@ constexpr std::string_view kTypeName = std::same_as<T, std::uint8_t>    ? "u8"
                                        : std::same_as<T, std::int64_t>  ? "i64"
                                                                         : "f64";
 
+[[noreturn]] void refuse_integer(Reader& in, const Token& found, std::string_view type) {
+  std::string expected = in.lenient ? fmt::format("a {}-ish...", type) : std::string(type);
+  bool right_type = found.kind == Token::unsigned_integer || found.kind == Token::signed_integer ||
+                    (in.lenient && found.kind == Token::string);
+  if (right_type) in.refuse_value(found, expected);
+  in.refuse_type(found, expected);
+}
+
 void read_flag(Reader& in, const Token& token, bool& value) {
   if (token.kind == Token::boolean) {
     value = token.flag;
@@ -50,28 +58,16 @@ void read_flag(Reader& in, const Token& token, bool& value) {
 
 template <class T>
 void read_integer(Reader& in, const Token& token, T& value) {
-  std::string lenient_name;
-  auto expected = [&]() -> std::string_view {
-    if (!in.lenient) return kTypeName<T>;
-    return lenient_name = fmt::format("a {}-ish...", kTypeName<T>);
-  };
   Token number = token;
-  if (in.lenient && token.kind == Token::string) {
-    auto parsed = text::to_integer(token.text);
-    if (!parsed) in.refuse_value(token, expected());
-    number = Token::of(*parsed);
-  }
-  bool fits = false;
-  if (number.kind == Token::unsigned_integer) {
-    fits = std::in_range<T>(number.unsigned_value);
+  if (in.lenient && token.kind == Token::string)
+    if (auto parsed = text::to_integer(token.text)) number = Token::of(*parsed);
+  if (number.kind == Token::unsigned_integer && std::in_range<T>(number.unsigned_value)) {
     value = static_cast<T>(number.unsigned_value);
-  } else if (number.kind == Token::signed_integer) {
-    fits = std::in_range<T>(number.signed_value);
+  } else if (number.kind == Token::signed_integer && std::in_range<T>(number.signed_value)) {
     value = static_cast<T>(number.signed_value);
   } else {
-    in.refuse_type(number, expected());
+    refuse_integer(in, number, kTypeName<T>);
   }
-  if (!fits) in.refuse_value(number, expected());
 }
 
 // Whether a double holds the integer exactly. The way back must not leave the integer's range.

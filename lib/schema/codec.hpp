@@ -30,13 +30,6 @@ struct ValueCodec;
 
 enum class Filling : std::uint8_t { unset, empty, filled };
 
-// A codec with its type erased: records are read and written by ordinary functions over tables of these.
-struct Codec {
-  void (*read)(json::Reader&, const json::Token&, void*);
-  void (*write)(json::Writer&, const void*);
-  Filling (*filling)(const void*);
-};
-
 template <class T>
 Filling filling_of(const T& value) {
   if constexpr (requires { value.has_value(); })
@@ -47,13 +40,23 @@ Filling filling_of(const T& value) {
     return Filling::filled;
 }
 
+// A codec with its type erased: records are read and written by ordinary functions over tables of these.
+struct Codec {
+  void (*read)(json::Reader&, const json::Token&, void*);
+  // Writes name and value, unless the value is less filled than `least`.
+  void (*write_member)(json::Writer&, std::string_view name, const void*, Filling least);
+};
+
 template <class T>
-inline constexpr Codec codec{
-    [](json::Reader& in, const json::Token& token, void* value) {
-      ValueCodec<T>::read(in, token, *static_cast<T*>(value));
-    },
-    [](json::Writer& out, const void* value) { ValueCodec<T>::write(out, *static_cast<const T*>(value)); },
-    [](const void* value) { return filling_of(*static_cast<const T*>(value)); }};
+inline constexpr Codec codec{[](json::Reader& in, const json::Token& token, void* value) {
+                               ValueCodec<T>::read(in, token, *static_cast<T*>(value));
+                             },
+                             [](json::Writer& out, std::string_view name, const void* member, Filling least) {
+                               const T& value = *static_cast<const T*>(member);
+                               if (filling_of(value) < least) return;
+                               out.plain_name(name);
+                               ValueCodec<T>::write(out, value);
+                             }};
 
 // The schema of an element or member type: a record has its own, everything else gets one here.
 template <class T>
@@ -121,6 +124,7 @@ struct ValueCodec<std::vector<T>> {
     bool lenient = in.lenient;
     while (in.next_element()) {
       in.lenient = lenient;
+      if (list.size() == list.capacity()) list.reserve(4 * list.size());  // moving large records costs more than room
       ValueCodec<T>::read(in, in.take(), list.emplace_back());
     }
   }
@@ -220,7 +224,7 @@ template <class T>
 std::string write_json(const T& value, json::Writer::Order order = json::Writer::Order::sorted) {
   json::Writer out(order);
   ValueCodec<T>::write(out, value);
-  return std::move(out.out);
+  return out.take_text();
 }
 
 template <class T>

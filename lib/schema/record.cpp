@@ -51,6 +51,7 @@ void read_unknown_member(Reader& in, const Record& record, std::string_view name
 
 void read_members(Reader& in, const Record& record, void* object) {
   std::bitset<255> seen;
+  std::size_t missing = record.required;
   std::string_view name;
   while (in.next_member(name)) {
     const Field* field = record.find(name);
@@ -61,9 +62,10 @@ void read_members(Reader& in, const Record& record, void* object) {
     std::size_t position = static_cast<std::size_t>(field - record.fields.data());
     if (seen[position]) throw in.error(fmt::format("duplicate field `{}`", field->name));
     seen[position] = true;
+    missing -= field->presence == Presence::required;
     read_member(in, record, *field, object);
   }
-  for (std::size_t i = 0; i < record.fields.size(); ++i)
+  for (std::size_t i = 0; missing > 0 && i < record.fields.size(); ++i)
     if (record.fields[i].presence == Presence::required && !seen[i])
       throw in.error(fmt::format("missing field `{}`", record.fields[i].name));
 }
@@ -81,24 +83,10 @@ void read_positions(Reader& in, const Record& record, void* object) {
   }
 }
 
-bool is_written(const Field& field, const void* value) {
-  switch (field.codec->filling(value)) {
-    case Filling::unset:
-      return field.write_unset;
-    case Filling::empty:
-      return !field.skip_empty;
-    case Filling::filled:
-      return true;
-  }
-  return true;
-}
-
 void write_member(json::Writer& out, const Field& field, void* object) {
   const void* value = field.member(object);
   if (field.role == Role::member) {
-    if (!is_written(field, value)) return;
-    out.name(field.name);
-    field.codec->write(out, value);
+    field.codec->write_member(out, field.name, value, field.written_from);
   } else if (field.role == Role::family) {
     for (const auto& [index, text] : *static_cast<const IndexedTexts*>(value)) {
       out.name(fmt::format("{}{}", field.name, index));
@@ -137,15 +125,15 @@ void read_record(Reader& in, const Token& token, const Record& record, void* obj
 
 void write_record(json::Writer& out, const Record& record, const void* object) {
   void* source = const_cast<void*>(object);  // only read; the accessors serve both directions
-  bool open_ended = std::ranges::any_of(record.fields, [](const Field& f) { return f.role != Role::member; });
-  if (out.order == json::Writer::Order::sorted && open_ended) {
+  bool sorted = out.order == json::Writer::Order::sorted;
+  if (sorted && record.open_ended) {
     json::Writer declared(json::Writer::Order::declared);
     write_record(declared, record, object);
-    return out.value(json::parse(declared.out));  // numbered and free names find their places in the tree
+    return out.value(json::parse(declared.text()));  // numbered and free names find their places in the tree
   }
   out.begin_object();
   for (std::size_t i = 0; i < record.fields.size(); ++i)
-    write_member(out, record.fields[out.order == json::Writer::Order::sorted ? record.by_name[i] : i], source);
+    write_member(out, record.fields[sorted ? record.by_name[i] : i], source);
   out.end_object();
 }
 

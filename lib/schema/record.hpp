@@ -19,6 +19,7 @@
 #include <bit>
 #include <cstdint>
 
+#include "json/scan.hpp"
 #include "schema/codec.hpp"
 
 namespace schema {
@@ -40,11 +41,10 @@ struct Field {
   Role role = Role::member;
   std::uint16_t family_size = 0;
   std::string_view alias_name;
-  bool skip_empty = false;             // an empty list or text is left out
-  bool write_unset = false;            // an unset value is written as null
-  std::optional<bool> lenient_member;  // where it differs from the record
-  bool is_fixed = false;               // no update changes it
-  std::string_view deletion;           // describes its deletion; "Delete the NAME property." by default
+  Filling written_from = Filling::empty;  // what is less filled is left out
+  std::optional<bool> lenient_member;     // where it differs from the record
+  bool is_fixed = false;                  // no update changes it
+  std::string_view deletion;              // describes its deletion; "Delete the NAME property." by default
 
   template <class T>
   constexpr Field set(T Field::* option, T value) const {
@@ -57,8 +57,8 @@ struct Field {
 
   constexpr Field defaulted() const { return set(&Field::presence, Presence::defaulted); }
   constexpr Field alias(std::string_view other) const { return set(&Field::alias_name, other); }
-  constexpr Field unless_empty() const { return set(&Field::skip_empty, true); }
-  constexpr Field null_when_unset() const { return set(&Field::write_unset, true); }
+  constexpr Field unless_empty() const { return set(&Field::written_from, Filling::filled); }
+  constexpr Field null_when_unset() const { return set(&Field::written_from, Filling::unset); }
   constexpr Field fixed() const { return set(&Field::is_fixed, true); }
   constexpr Field when_deleted(std::string_view text) const { return set(&Field::deletion, text); }
   constexpr Field lenient(bool on = true) const { return set(&Field::lenient_member, std::optional(on)); }
@@ -170,6 +170,7 @@ struct Fields {
     for (std::size_t i = 0; i < N; ++i) {
       const Field& field = list[by_name[i]];
       if (i > 0 && field.name == list[by_name[i - 1]].name) throw "a member name is given twice";
+      if (std::ranges::any_of(field.name, json::is_special)) throw "a member name that needs escapes";
       properties[i] = {field.name, field.presence != Presence::required, field.schema(), field.family_size};
       if (field.role == Role::member) insert(field.name, by_name[i]);
       if (!field.alias_name.empty()) insert(field.alias_name, by_name[i]);
@@ -221,6 +222,8 @@ struct Record {
   std::string_view name;
   std::span<const Field> fields;
   std::span<const std::uint8_t> by_name, slots;
+  std::size_t required;  // how many fields are
+  bool open_ended;       // has members whose names are not known before
   RecordOptions options;
   Schema schema;
 
@@ -231,6 +234,8 @@ struct Record {
         fields(table.list),
         by_name(table.by_name),
         slots(table.slots),
+        required(std::ranges::count(table.list, Presence::required, &Field::presence)),
+        open_ended(std::ranges::any_of(table.list, [](const Field& field) { return field.role != Role::member; })),
         options(with),
         schema{ObjectSchema{description, std::span(table.properties).first(N - (others_of(table) ? 1 : 0)),
                             with.additional || (others_of(table) && !others_of(table)->shared_schema), with.default_key,

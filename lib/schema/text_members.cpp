@@ -31,7 +31,7 @@ std::string write_property_string(const Record& record, const void* object) {
   json::Writer members(json::Writer::Order::declared);
   write_record(members, record, object);
   std::string out;
-  json::TextReader in(members.out);
+  json::TextReader in(members.text());
   in.take();
   std::string_view name;
   while (in.next_member(name)) {
