@@ -21,7 +21,7 @@ http::Response format_data(Format format, std::string_view data, const router::R
     out.raw(value);
   }
   out.end_object();
-  return json_response(std::move(out.out));
+  return json_response(out.take_text());
 }
 
 static int status_of(const std::exception_ptr& error) {

@@ -40,7 +40,7 @@ Async<std::string> collect_records(router::Records records) {
   out.begin_array();
   while (auto record = co_await records->next()) out.raw(*record);
   out.end_array();
-  co_return std::move(out.out);
+  co_return out.take_text();
 }
 
 }  // namespace rest_server
