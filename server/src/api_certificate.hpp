@@ -1,0 +1,16 @@
+// The certificate that the API daemon serves with.
+#pragma once
+#include "acme/certificate.hpp"
+
+namespace server {
+
+inline constexpr const char* kCertificateFile = "/etc/quorvex-fleet-console/auth/api.pem";
+inline constexpr const char* kCertificateKeyFile = "/etc/quorvex-fleet-console/auth/api.key";
+
+// The key first. The daemon goes on with the old pair until it is told to reload.
+void write_api_certificate_files(const acme::CertificatePair& pair);
+
+// Keeps what exists unless forced.
+void regenerate_self_signed_certificate(bool force);
+
+}  // namespace server

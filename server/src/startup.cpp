@@ -1,0 +1,71 @@
+#include "server/src/startup.hpp"
+
+#include "auth-api/request_auth.hpp"
+#include "daemon/state.hpp"
+#include "daemon/task_control.hpp"
+#include "daemon/worker_task.hpp"
+#include "logging/log.hpp"
+#include "server/src/api/root.hpp"
+#include "sys/directory.hpp"
+#include "sys/log_file.hpp"
+
+namespace server {
+namespace {
+
+sys::CreateOptions owned_by_api_user() {
+  sys::SystemUser api = sys::lookup_api_user();
+  return {{}, api.uid, api.gid};
+}
+
+std::function<void(std::string)> open_log(const std::string& name, bool timed, daemons::CommandSocket& commands) {
+  std::filesystem::path path = "/var/log/quorvex-fleet-console/api/" + name + ".log";
+  sys::CreateOptions options = owned_by_api_user();
+  if (!std::filesystem::exists(path.parent_path())) sys::create_path(path.parent_path(), {}, options);
+  auto log = std::make_shared<sys::LogFileWriter>(path, options, timed);
+  commands.register_command("api-" + name + "-log-reopen", [log, name](const JsonValue*) {
+    logging::info("re-opening {}-log file", name);
+    log->reopen();
+    return JsonValue();
+  });
+  return [log](const std::string& line) { log->write_line(line); };
+}
+
+}  // namespace
+
+void prepare_process() {
+  setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin", 1);
+  for (const char* variable : {"IFS", "CDPATH", "ENV", "BASH_ENV"}) unsetenv(variable);
+  logging::install_logger("QUORVEX_DEBUG", logging::Output::kJournal);
+}
+
+int run_program(Async<void> (*main)()) {
+  try {
+    async::run(main());
+    return 0;
+  } catch (const std::exception&) {
+    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    return 1;
+  }
+}
+
+std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,
+                                                        daemons::CommandSocket& commands) {
+  auto config = std::make_shared<rest_server::ApiConfig>();
+  config->environment = environment;
+  config->api = &api::root;
+  config->base_directory = "/usr/share/javascript/quorvex-fleet-console";
+  config->check_auth = auth_api::check_request_auth;
+  config->access_log = open_log("access", false, commands);
+  config->auth_log = open_log("auth", true, commands);
+  return config;
+}
+
+void start_control(daemons::CommandSocket commands, const std::string& pid_file) {
+  daemons::init_worker_tasks("/var/log/quorvex-fleet-console", owned_by_api_user());
+  daemons::write_pid_file(pid_file, getpid());
+  daemons::register_worker_task_commands(commands);
+  std::move(commands).spawn(daemons::last_worker_latch());
+  daemons::catch_signals(daemons::last_worker_latch());
+}
+
+}  // namespace server

@@ -1,0 +1,21 @@
+// The start-up that both daemons share.
+#pragma once
+#include "daemon/command_socket.hpp"
+#include "rest-server/config.hpp"
+
+namespace server {
+
+// First thing in main(): an environment that programs started later can rely on, and the logger.
+void prepare_process();
+
+// Runs a program's start-up and service; what it throws goes to standard error and makes the exit status 1.
+int run_program(Async<void> (*main)());
+
+// The API with its authentication, its logs, and the commands that open the logs again after a rotation.
+std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,
+                                                        daemons::CommandSocket& commands);
+
+// Worker tasks, pid file, signals and, last, the control socket, which serves until the last worker task has ended.
+void start_control(daemons::CommandSocket commands, const std::string& pid_file);
+
+}  // namespace server
