@@ -26,12 +26,15 @@ inline constexpr StringSchema kDigest{
         "prevent concurrent modifications.",
     .format = &sha256_digest_pattern};
 
-// The names of T's table that may be deleted, for methods whose own list has further ones.
+constexpr bool is_changeable(const Field& field) { return !field.is_fixed && field.role != Role::others; }
+
+// The names of T's table that may be deleted. A method whose list has further names has a `delete` of its own made of
+// these and its own, and hands on the names of T in `members`.
 template <Described T>
 class DeletableNames {
   static constexpr auto& kFields = describe<T>::record.fields;
   static constexpr bool is_deletable(const Field& field) {
-    return field.role == Role::member && !field.is_fixed && field.presence != Presence::required;
+    return is_changeable(field) && field.role == Role::member && field.presence != Presence::required;
   }
   static constexpr std::size_t kCount = std::ranges::count_if(kFields, is_deletable);
 
@@ -86,11 +89,11 @@ struct Update {
 
   static constexpr auto kProperties = [] {
     constexpr auto& record = describe<T>::record;
-    constexpr std::size_t count = std::ranges::count(record.fields, false, &Field::is_fixed);
+    constexpr std::size_t count = std::ranges::count_if(record.fields, is_changeable);
     std::array<SchemaPropertyEntry, count + 1> properties{{{"delete", true, &delete_schema}}};
     std::size_t i = 1;
     for (const Field& field : record.fields)
-      if (!field.is_fixed) properties[i++] = {field.name, true, field.schema(), field.family_size};
+      if (is_changeable(field)) properties[i++] = {field.name, true, field.schema(), field.family_size};
     std::ranges::sort(properties, {}, &SchemaPropertyEntry::name);
     return properties;
   }();
