@@ -12,3 +12,21 @@ def test_version_needs_a_login(console):
     assert console.client().get("version")["version"] == "1.1"
     answer = console.client(None).request("GET", "version")
     assert (answer.status, answer.body) == (401, b"authentication failed")
+
+
+def test_notes_are_guarded_by_their_digest(console):
+    client = console.client()
+    assert client.get("config/notes") == ""
+    digest = client.request("GET", "config/notes").json["digest"]
+    client.put("config/notes", notes="first\n", digest=digest)
+    answer = client.request("PUT", "config/notes", {"notes": "second", "digest": digest}).json
+    assert answer["message"] == "detected modified configuration - file changed by other user? Try again."
+    assert client.get("config/notes") == "first\n"
+
+
+def test_task_identifiers_lead_to_no_other_file(console):
+    client = console.client()
+    assert client.get("nodes/localhost/tasks") == []
+    upid = "UPID:console:0000C530:001C9BEC:00000000:677E934A:..%2F..%2Fx::root@pam:"
+    answer = client.request("GET", f"nodes/localhost/tasks/{upid}/log").json
+    assert "unable to parse UPID" in answer["message"] or answer["message"] == "parameter verification failed"

@@ -97,8 +97,9 @@ std::string Upid::to_string() const {
                      auth_id);
 }
 
+// Identifiers name log files, so none may hold a slash; those that the system makes never do.
 Upid Upid::parse(std::string_view text) {
-  if (!upid_pattern.matches(text)) throw Error("unable to parse UPID '{}'", text);
+  if (!upid_pattern.matches(text) || text.contains('/')) throw Error("unable to parse UPID '{}'", text);
   auto fields = text::split(text, ':');
   return {.node = std::string(fields[1]),
           .pid = parse_hex<pid_t>(fields[2], text),

@@ -45,6 +45,7 @@ TEST(Upid, ParsesOnlyItsOwnForm) {
            "UPID:n:0000000A:00000001:00000000:5F5E1000:t:\\x2:u@r:",   //
            "UPID:n:0000000A:00000001:00000000:5F5E1000:t:\\xGG:u@r:",  //
            "UPID:n:0000000A:00000001:00000000:5F5E1000:t:\\xff:u@r:",  // not UTF-8
+           "UPID:n:0000000A:00000001:00000000:5F5E1000:../t::u@r:",    // would leave the directory of logs
        })
     EXPECT_THROW(Upid::parse(bad), Error) << bad;
 }

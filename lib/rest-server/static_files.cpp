@@ -5,8 +5,7 @@
 
 #include "http/content_type.hpp"
 #include "http/deflate.hpp"
-#include "http/records.hpp"
-#include "sys/fd.hpp"
+#include "http/file_body.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -14,29 +13,12 @@ namespace rest_server {
 namespace {
 
 constexpr std::int64_t kSmallFile = 32768;  // answered from memory
-constexpr std::size_t kPieceBytes = 65536;
-
-std::string read_piece(const sys::Fd& file) {  // empty at the end
-  std::string piece(kPieceBytes, '\0');
-  ssize_t count = ::read(file.get(), piece.data(), piece.size());
+std::string read_content(const sys::Fd& file, std::size_t size) {
+  std::string content(size, '\0');
+  ssize_t count = ::read(file.get(), content.data(), size);
   if (count < 0) throw Error::http(400, "File read failed: {}", text::system_error(errno));
-  piece.resize(static_cast<std::size_t>(count));
-  return piece;
-}
-
-// Reads on another thread, since disks block.
-Async<void> send_pieces(std::shared_ptr<sys::Fd> file, http::Sink sink) {
-  while (true) {
-    std::string piece = co_await async::blocking([file] { return read_piece(*file); });
-    if (piece.empty()) co_return;
-    co_await sink.write(std::move(piece));
-  }
-}
-
-http::Body stream_file(sys::Fd file) {
-  return http::produced([file = std::make_shared<sys::Fd>(std::move(file))](http::Sink sink) {
-    return send_pieces(file, std::move(sink));
-  });
+  content.resize(static_cast<std::size_t>(count));
+  return content;
 }
 
 std::filesystem::path locate(const ApiConfig& config, std::vector<std::string_view> components) {
@@ -65,9 +47,9 @@ Async<http::Response> serve_static_file(const ApiConfig& config, std::string pat
   http::ContentType type = http::extension_to_content_type(location);
   http::Response response{.headers = {{"Content-Type", std::string(type.name)}}};
   if (status.st_size < kSmallFile) {
-    response.body = read_piece(file);
+    response.body = read_content(file, static_cast<std::size_t>(status.st_size));
   } else {
-    response.body = stream_file(std::move(file));
+    response.body = http::file_body(std::move(file));
   }
   if (compress && !type.compressed) {
     response.headers.set("Content-Encoding", "deflate");

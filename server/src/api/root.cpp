@@ -1,12 +1,15 @@
 #include "server/src/api/root.hpp"
 
+#include "server/src/api/config/config.hpp"
+#include "server/src/api/nodes/nodes.hpp"
 #include "server/src/api/ping.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"ping", &ping}, {"version", &version}});
+static constexpr auto kDirectories =
+    subdirectories({{"config", &config_directory}, {"nodes", &nodes}, {"ping", &ping}, {"version", &version}});
 
 constinit const Router root{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

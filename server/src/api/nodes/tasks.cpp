@@ -1,0 +1,360 @@
+// The worker tasks of this host. Everybody sees his own tasks, and with a right on /system/tasks all others.
+#include "server/src/api/nodes/tasks.hpp"
+
+#include <fcntl.h>
+
+#include "access-control/user_info.hpp"
+#include "daemon/task_control.hpp"
+#include "daemon/task_list.hpp"
+#include "daemon/worker_task.hpp"
+#include "http/file_body.hpp"
+#include "logging/log.hpp"
+#include "sys/read.hpp"
+#include "sys/time.hpp"
+#include "text/system_error.hpp"
+#include "text/utf8.hpp"
+#include "zek-api-types/enumerations.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+using access_control::CachedUserInfo;
+using daemons::TaskListEntry;
+using daemons::TaskState;
+using identity::Authid;
+using identity::Upid;
+using zek::TaskStateType;
+
+constexpr std::array<std::string_view, 2> kTasksPath{"system", "tasks"};
+
+struct TaskFilters {
+  std::uint64_t start = 0;
+  std::uint64_t limit = 50;  // 0 is no limit
+  bool errors = false;
+  bool running = false;
+  std::optional<std::string> userfilter;
+  std::optional<std::int64_t> since, until;
+  std::optional<std::string> typefilter;
+  std::optional<std::vector<TaskStateType>> statusfilter;
+};
+
+struct TaskListItem {
+  std::string upid;
+  std::string node = "localhost";
+  std::int64_t pid = 0;
+  std::uint64_t pstart = 0;
+  std::int64_t starttime = 0;
+  std::string worker_type;
+  std::optional<std::string> worker_id;
+  std::string user;
+  std::optional<std::int64_t> endtime;
+  std::optional<std::string> status;
+};
+
+struct TaskParameter {
+  Upid upid;
+};
+
+struct TaskStatus {
+  Upid upid;
+  std::string node;
+  std::int64_t pid = 0;
+  std::uint64_t pstart = 0;
+  std::int64_t starttime = 0;
+  std::string type;
+  std::optional<std::string> id;
+  std::string user;
+  std::optional<std::string> tokenid;
+  std::string status;
+  std::optional<std::string> exitstatus;
+};
+
+struct ReadTaskLog {
+  Upid upid;
+  std::optional<std::uint64_t> start, limit;
+  std::optional<bool> download, test_status;
+};
+
+struct TaskLogLine {
+  std::uint64_t n = 0;
+  std::string t;
+};
+
+struct TaskLog {
+  std::vector<TaskLogLine> data;
+  std::uint64_t total = 0;
+  std::int64_t success = 1;
+  std::optional<bool> active;
+};
+
+Authid caller_of(const RpcEnvironment& env) {
+  if (!env.auth_id()) throw Error("no authid available");
+  return Authid::parse(*env.auth_id());
+}
+
+bool is_own_task(const Authid& caller, const Upid& upid) {
+  Authid owner = Authid::parse(upid.auth_id);
+  return owner == caller || (!caller.is_token() && owner.user == caller.user);  // tasks of one's tokens too
+}
+
+void check_task_access(const Authid& caller, const Upid& upid) {
+  if (is_own_task(caller, upid)) return;
+  std::uint64_t held = CachedUserInfo::load()->lookup_privs_details(caller, kTasksPath).held;
+  if (!(held & access_control::kSystemAudit)) throw Error("task access not allowed");
+}
+
+TaskStateType type_of(const TaskState& state) {
+  switch (state.kind) {
+    case TaskState::kOk:
+      return TaskStateType::ok;
+    case TaskState::kWarning:
+      return TaskStateType::warning;
+    case TaskState::kError:
+      return TaskStateType::error;
+    case TaskState::kUnknown:
+      break;
+  }
+  return TaskStateType::unknown;
+}
+
+bool contains(const std::string& text, const std::optional<std::string>& part) {
+  return !part || text.find(*part) != text.npos;
+}
+
+bool passes(const TaskFilters& filters, const TaskListEntry& entry) {
+  if (filters.until && entry.upid.starttime > *filters.until) return false;
+  if (filters.since && entry.upid.starttime < *filters.since) return false;
+  if (!contains(entry.upid.auth_id, filters.userfilter) || !contains(entry.upid.worker_type, filters.typefilter))
+    return false;
+  if (!entry.state) return !filters.statusfilter;
+  if (filters.running || (filters.errors && entry.state->kind == TaskState::kOk)) return false;
+  return !filters.statusfilter ||
+         std::ranges::find(*filters.statusfilter, type_of(*entry.state)) != filters.statusfilter->end();
+}
+
+TaskListItem to_item(const TaskListEntry& entry) {
+  TaskListItem item{.upid = entry.upid_text,
+                    .pid = entry.upid.pid,
+                    .pstart = entry.upid.pstart,
+                    .starttime = entry.upid.starttime,
+                    .worker_type = entry.upid.worker_type,
+                    .worker_id = entry.upid.worker_id,
+                    .user = entry.upid.auth_id};
+  if (entry.state) {
+    item.endtime = entry.state->endtime;
+    item.status = entry.state->text();
+  }
+  return item;
+}
+
+std::vector<TaskListItem> list_tasks(TaskFilters filters, RpcEnvironment env) {
+  Authid caller = caller_of(env);
+  bool sees_all = CachedUserInfo::load()->lookup_privs_details(caller, kTasksPath).held & access_control::kSystemAudit;
+  std::uint64_t limit = filters.limit ? filters.limit : UINT64_MAX;
+  std::vector<TaskListItem> items;
+  std::uint64_t skipped = 0;
+  daemons::TaskListIterator tasks(filters.running);
+  while (auto entry = tasks.next()) {
+    if (filters.since && entry->state && entry->state->endtime < *filters.since) break;  // all others are older
+    if (!passes(filters, *entry) || (!sees_all && !is_own_task(caller, entry->upid))) continue;
+    if (skipped < filters.start) {
+      ++skipped;
+      continue;
+    }
+    items.push_back(to_item(*entry));
+    if (items.size() >= limit) break;
+  }
+  // A full page says that more may follow.
+  env.set_result_attribute("total", filters.start + items.size() + (items.size() >= limit ? 1 : 0));
+  return items;
+}
+
+Async<TaskStatus> get_task_status(TaskParameter parameters, RpcEnvironment env) {
+  const Upid& upid = parameters.upid;
+  check_task_access(caller_of(env), upid);
+  Authid owner = Authid::parse(upid.auth_id);
+  TaskStatus status{.upid = upid,
+                    .node = upid.node,
+                    .pid = upid.pid,
+                    .pstart = upid.pstart,
+                    .starttime = upid.starttime,
+                    .type = upid.worker_type,
+                    .id = upid.worker_id,
+                    .user = owner.user.to_string()};
+  if (owner.token) status.tokenid = owner.token->to_string();
+  bool running = co_await daemons::query_worker_task_status(upid);
+  status.status = running ? "running" : "stopped";
+  if (!running)
+    status.exitstatus = co_await async::blocking([upid] {
+      try {
+        return daemons::read_task_end_state(upid).text();
+      } catch (const Error&) {
+        return TaskState{}.text();
+      }
+    });
+  co_return status;
+}
+
+http::Response download_log(const ReadTaskLog& parameters) {
+  if (parameters.start || parameters.limit || parameters.test_status)
+    throw Error("Parameter 'download' cannot be used with other parameters");
+  const Upid& upid = parameters.upid;
+  sys::Fd file(open(daemons::upid_log_path(upid).c_str(), O_RDONLY | O_CLOEXEC));
+  if (!file) throw SystemError();
+  std::string name =
+      fmt::format("task-{}-{}-{}.log", upid.node, upid.worker_type, sys::epoch_to_rfc3339_utc(upid.starttime));
+  return {.headers = {{"Content-Type", "text/plain"}, {"Content-Disposition", "attachment; filename=" + name}},
+          .body = http::file_body(std::move(file))};
+}
+
+TaskLog read_lines(const ReadTaskLog& parameters) {
+  std::uint64_t start = parameters.start.value_or(0), limit = parameters.limit.value_or(50);
+  TaskLog log;
+  std::string text = sys::read_file(daemons::upid_log_path(parameters.upid));
+  for (std::string_view line : text::split_lines(text)) {
+    if (++log.total < start || (limit && log.data.size() >= limit)) continue;
+    log.data.push_back({log.total, text::to_utf8(line)});
+  }
+  return log;
+}
+
+Async<http::Response> read_task_log(http::Request, ReadTaskLog parameters, RpcEnvironment env) {
+  check_task_access(caller_of(env), parameters.upid);
+  if (parameters.download.value_or(false)) co_return download_log(parameters);
+  TaskLog log = co_await async::blocking([parameters] { return read_lines(parameters); });
+  if (parameters.test_status.value_or(false)) log.active = co_await daemons::query_worker_task_status(parameters.upid);
+  co_return http::Response{.headers = {{"Content-Type", "application/json"}}, .body = schema::write_json(log)};
+}
+
+void stop_task(TaskParameter parameters, RpcEnvironment env) {
+  Authid caller = caller_of(env);
+  if (caller.to_string() != parameters.upid.auth_id)
+    CachedUserInfo::load()->check_privs(caller, kTasksPath, access_control::kSystemModify);
+  daemons::send_worker_abort(parameters.upid);
+}
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::TaskFilters> {
+  using T = api::TaskFilters;
+  static constexpr Fields fields{
+      field<&T::start>("start", "List tasks beginning from this offset.", IntegerSchema{.default_value = 0})
+          .defaulted(),
+      field<&T::limit>("limit", "Only list this amount of tasks. (0 means no limit)",
+                       IntegerSchema{.default_value = 50})
+          .defaulted(),
+      field<&T::errors>("errors", "Only list erroneous tasks.", BooleanSchema{.default_value = false}).defaulted(),
+      field<&T::running>("running", "Only list running tasks.", BooleanSchema{.default_value = false}).defaulted(),
+      field<&T::userfilter>("userfilter", "Only list tasks from this user."),
+      field<&T::since>("since", "Only list tasks since this UNIX epoch."),
+      field<&T::until>("until", "Only list tasks until this UNIX epoch."),
+      field<&T::typefilter>("typefilter", "Only list tasks whose type contains this."),
+      field<&T::statusfilter>("statusfilter", "Only list tasks which have any one of the listed status.")};
+  static constexpr Record record{"TaskFilters", "Task filter settings", fields};
+};
+
+template <>
+struct schema::describe<api::TaskListItem> {
+  using T = api::TaskListItem;
+  static constexpr Fields fields{
+      field<&T::upid>("upid", "Unique Process/Task Identifier"),
+      field<&T::node>("node", "The node name where the task is running on."),
+      field<&T::pid>("pid", "The Unix PID"),
+      field<&T::pstart>("pstart", "The process start time, in clock ticks after boot."),
+      field<&T::starttime>("starttime", "The task start time (Epoch)"),
+      field<&T::worker_type>("worker_type", "Worker type (arbitrary ASCII string)"),
+      field<&T::worker_id>("worker_id", "Worker ID (arbitrary ASCII string)").null_when_unset(),
+      field<&T::user>("user", "The user or API token that started the task."),
+      field<&T::endtime>("endtime", "The task end time (Epoch)"),
+      field<&T::status>("status", "Task end status")};
+  static constexpr Record record{"TaskListItem", "Task properties.", fields};
+};
+
+template <>
+struct schema::describe<api::TaskParameter> {
+  static constexpr Fields fields{field<&api::TaskParameter::upid>("upid", "")};
+  static constexpr Record record{"TaskParameter", "", fields};
+};
+
+template <>
+struct schema::describe<api::TaskStatus> {
+  using T = api::TaskStatus;
+  static constexpr Fields fields{field<&T::upid>("upid", ""),
+                                 field<&T::node>("node", "Node name."),
+                                 field<&T::pid>("pid", "The Unix PID."),
+                                 field<&T::pstart>("pstart", "The process start time, in clock ticks after boot."),
+                                 field<&T::starttime>("starttime", "The task start time (Epoch)"),
+                                 field<&T::type>("type", "Worker type (arbitrary ASCII string)"),
+                                 field<&T::id>("id", "Worker ID (arbitrary ASCII string)").null_when_unset(),
+                                 field<&T::user>("user", "The user that started the task."),
+                                 field<&T::tokenid>("tokenid", "The API token name (if any)"),
+                                 field<&T::status>("status", "'running' or 'stopped'"),
+                                 field<&T::exitstatus>("exitstatus", "'OK', 'WARNINGS: <count>', or the error.")};
+  static constexpr Record record{"TaskStatus", "Task status information.", fields};
+};
+
+template <>
+struct schema::describe<api::ReadTaskLog> {
+  using T = api::ReadTaskLog;
+  static constexpr Fields fields{
+      field<&T::upid>("upid", ""),
+      field<&T::start>("start", "Start at this line when reading the tasklog",
+                       IntegerSchema{.default_value = 0, .minimum = 0}),
+      field<&T::limit>(
+          "limit",
+          "The amount of lines to read from the tasklog. Setting this parameter to 0 will return all lines "
+          "until the end of the file.",
+          IntegerSchema{.default_value = 50, .minimum = 0}),
+      field<&T::download>("download",
+                          "Whether the tasklog file should be downloaded. This parameter can't be used in conjunction "
+                          "with other parameters",
+                          BooleanSchema{.default_value = false}),
+      field<&T::test_status>("test-status", "Test task status, and set result attribute \"active\" accordingly.")};
+  static constexpr Record record{"ReadTaskLog", "", fields};
+};
+
+template <>
+struct schema::describe<api::TaskLogLine> {
+  static constexpr Fields fields{field<&api::TaskLogLine::n>("n", "Line number."),
+                                 field<&api::TaskLogLine::t>("t", "Line text.")};
+  static constexpr Record record{"TaskLogLine", "", fields};
+};
+
+template <>
+struct schema::describe<api::TaskLog> {
+  using T = api::TaskLog;
+  static constexpr Fields fields{
+      field<&T::data>("data", "Lines."), field<&T::total>("total", "Number of lines in the log."),
+      field<&T::success>("success", "Always 1."), field<&T::active>("active", "Whether the task still runs.")};
+  static constexpr Record record{"TaskLog", "", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList = api_method<list_tasks>(
+    {.description = "List tasks.",
+     .access = &anybody,
+     .access_description = "Users can only see their own tasks, unless they have Sys.Audit on /system/tasks."});
+static constexpr ApiMethod kStop =
+    api_method<stop_task>({.description = "Try to stop a task.",
+                           .access = &anybody,
+                           .access_description = "Users can stop their own tasks, or need Sys.Modify on /system/tasks.",
+                           .is_protected = true});
+static constexpr std::string_view kAccessRule = "Users can access their own tasks, or need Sys.Audit on /system/tasks.";
+static constexpr ApiMethod kLog = api_method<read_task_log>(
+    {.description = "Read the task log", .access = &anybody, .access_description = kAccessRule});
+static constexpr ApiMethod kStatus = api_method<get_task_status>(
+    {.description = "Get task status.", .access = &anybody, .access_description = kAccessRule});
+
+static constexpr Router kLogRouter{.get = &kLog}, kStatusRouter{.get = &kStatus};
+static constexpr auto kTaskDirectories = subdirectories({{"log", &kLogRouter}, {"status", &kStatusRouter}});
+static constexpr Router kTask{
+    .get = &directory_index<kTaskDirectories>, .del = &kStop, .subdirectories = kTaskDirectories};
+
+constinit const Router node_tasks{.get = &kList, .match_all = {"upid", &kTask}};
+
+}  // namespace api
