@@ -47,9 +47,12 @@ Async<void> keep(Async<T> work, std::optional<Value<T>>& value) {
 struct Ended {
   std::vector<std::exception_ptr> errors;
   std::size_t first = 0;
+  bool timed_out = false;
 };
 enum class Until { kAllEnded, kOneEnded };
-Async<Ended> side_by_side(std::vector<Async<void>> members, Until until);
+using Clock = std::chrono::steady_clock;
+Async<Ended> side_by_side(std::vector<Async<void>> members, Until until,
+                          Clock::time_point end = Clock::time_point::max());
 
 enum class Pool { kBlocking, kComputing };
 Async<void> run_on(Pool pool, std::move_only_function<void()> job);
@@ -150,9 +153,14 @@ Async<void> sleep(std::chrono::steady_clock::duration time);
 // Throws TimedOut when the work takes longer.
 template <class T>
 Async<T> with_time_limit(std::chrono::steady_clock::duration limit, Async<T> work) {
-  auto outcome = co_await race(std::move(work), sleep(limit));
-  if (outcome.index() == 1) throw TimedOut("timed out after {} s", std::chrono::duration<double>(limit).count());
-  if constexpr (!std::is_void_v<T>) co_return std::get<0>(std::move(outcome));
+  std::optional<detail::Value<T>> value;
+  std::vector<Async<void>> members;
+  members.push_back(detail::keep(std::move(work), value));
+  auto ended =
+      co_await detail::side_by_side(std::move(members), detail::Until::kAllEnded, detail::Clock::now() + limit);
+  if (!value && ended.timed_out) throw TimedOut("timed out after {} s", std::chrono::duration<double>(limit).count());
+  if (!value) std::rethrow_exception(ended.errors[0]);
+  if constexpr (!std::is_void_v<T>) co_return std::move(*value);
 }
 
 // Waits until a non-blocking descriptor can be read (a listening one: has a connection) or written. Only one coroutine

@@ -79,12 +79,12 @@ Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
   if (shared->error) std::rethrow_exception(shared->error);
 }
 
-Async<detail::Ended> detail::side_by_side(std::vector<Async<void>> members, Until until) {
+Async<detail::Ended> detail::side_by_side(std::vector<Async<void>> members, Until until, Clock::time_point end) {
   Loop loop = co_await asio::this_coro::executor;
   Ended ended{.errors = std::vector<std::exception_ptr>(members.size())};
   std::vector<asio::cancellation_signal> stop(members.size());
   std::size_t running = members.size();
-  asio::steady_timer changed(loop, kNever);
+  asio::steady_timer changed(loop, end);
   for (std::size_t i = 0; i < members.size(); ++i) {
     auto on_end = [&, i](std::exception_ptr error) {
       if (running-- == members.size()) ended.first = i;
@@ -95,19 +95,24 @@ Async<detail::Ended> detail::side_by_side(std::vector<Async<void>> members, Unti
   }
 
   // Whoever is cancelled still waits for its members, which a cancelled coroutine may only do without the usual throw.
+  bool throws = co_await asio::this_coro::throw_if_cancelled();
   co_await asio::this_coro::throw_if_cancelled(false);
   bool cancelled = false;
   bool stopping = false;
   while (running > 0) {
-    if (!stopping && (cancelled || (until == Until::kOneEnded && running < members.size()))) {
+    if (!stopping && (cancelled || ended.timed_out || (until == Until::kOneEnded && running < members.size()))) {
       stopping = true;
       for (auto& signal : stop) signal.emit(asio::cancellation_type::terminal);
       continue;
     }
-    co_await changed.async_wait(kOutcome);
+    auto [woken] = co_await changed.async_wait(kOutcome);
+    if (!woken) {
+      ended.timed_out = true;
+      changed.expires_at(kNever);
+    }
     cancelled = (co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none;
   }
-  co_await asio::this_coro::throw_if_cancelled(true);
+  co_await asio::this_coro::throw_if_cancelled(throws);
   if (cancelled) throw_cancelled();
   co_return ended;
 }

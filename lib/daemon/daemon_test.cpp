@@ -14,12 +14,13 @@
 #include "daemon/notify.hpp"
 #include "daemon/server.hpp"
 #include "daemon/state.hpp"
+#include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
 #include "sys/fd.hpp"
+#include "sys/read.hpp"
 
 using namespace std::chrono_literals;
-using testing::ElementsAre;
-using testing::HasSubstr;
+using testing::ContainsRegex;
 
 namespace daemons {
 namespace {
@@ -141,8 +142,15 @@ Async<void> answer_clients(int listener) {
     if (client >= 0) spawn_internal_task(answer_client(client));
   }
 }
+Async<void> work_over_the_reload(std::shared_ptr<const WorkerTask>) {
+  co_await shutdown_latch().wait();
+  co_await async::sleep(100ms);
+  logging::info("still here");
+}
 Async<void> run_test_daemon(std::string directory) {
   catch_signals(last_worker_latch());
+  init_worker_tasks(directory, {});
+  spawn_worker_task({.worker_type = "test", .worker_id = {}, .auth_id = "root@pam"}, work_over_the_reload);
   write_pid_file(directory + "/pid", getpid());
   auto listen = [directory] {
     int listener = listen_on_port(0);
@@ -236,6 +244,10 @@ TEST_F(DaemonTest, ReloadLosesNoConnection) {
   EXPECT_EQ(lost, 0);
   EXPECT_GT(answered, 10);
   EXPECT_EQ(call(), next);
+  // The old process ended its task and listed it; the new one has a task of its own.
+  EXPECT_THAT(sys::read_file(directory + "/tasks/archive"), ContainsRegex("^UPID:[^ ]* [0-9A-F]{8} OK\n$"));
+  EXPECT_THAT(sys::read_file(directory + "/tasks/active"),
+              ContainsRegex(fmt::format("^UPID:[^:]*:{:08X}:[^ ]*\n$", next)));
 
   kill(next, SIGINT);
   EXPECT_EQ(wait_for_end(next), 0);

@@ -5,12 +5,12 @@
 
 namespace daemons {
 
-void notify_ready();
+void notify_ready();  // throws where it can't be told
+
+// These two return when it has taken the message in. A failure is only logged.
 void notify_reloading();
 void notify_main_pid(pid_t pid);
-void notify_status(const std::string& text);
 
-// Blocks until the service manager has taken in everything that was sent before.
-void notify_barrier();
+void notify_status(const std::string& text);
 
 }  // namespace daemons

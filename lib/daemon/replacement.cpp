@@ -121,16 +121,7 @@ void start_replacement(const std::string& program, int listener, const std::stri
                 length < 0 ? text::system_error(errno) : "connection closed");
   write_pid_file(pid_file, process);
   // The service manager must know the new main process before it hears of its readiness.
-  try {
-    notify_main_pid(process);
-  } catch (const std::exception& error) {
-    logging::error("failed to notify systemd about the new main pid: {}", error.what());
-  }
-  try {
-    notify_barrier();
-  } catch (const std::exception& error) {
-    logging::error("failed to wait on systemd-processing: {}", error.what());
-  }
+  notify_main_pid(process);
   const char release = 1;
   if (send(child.get(), &release, 1, MSG_NOSIGNAL) != 1)
     throw Error("child vanished during reload: {}", text::system_error(errno));

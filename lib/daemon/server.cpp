@@ -54,21 +54,6 @@ Async<void> serve(std::shared_ptr<Serving> own, sys::Fd listener) {
   own->ended.set();
 }
 
-void hand_over(const std::string& program, const sys::Fd& listener, const std::string& pid_file) {
-  logging::info("daemon reload...");
-  try {
-    notify_reloading();
-  } catch (const std::exception& error) {
-    logging::error("failed to notify systemd about the state change: {}", error.what());
-  }
-  try {
-    notify_barrier();
-  } catch (const std::exception& error) {
-    logging::error("failed to wait on systemd-processing: {}", error.what());
-  }
-  start_replacement(program, listener.get(), pid_file);
-}
-
 }  // namespace
 
 int listen_on_port(std::uint16_t port) {
@@ -97,18 +82,17 @@ Async<void> run_service(Service service) {
 
   std::exception_ptr failed_reload;
   if (is_reload_requested()) {
+    logging::info("daemon reload...");
     try {
-      auto handed_over = std::make_shared<sys::Fd>(std::move(spare));
-      co_await async::blocking(
-          [program, handed_over, path = serving->service.pid_file] { hand_over(program, *handed_over, path); });
-    } catch (...) {
+      co_await async::blocking([program, socket = spare.get(), pid_file = serving->service.pid_file] {
+        notify_reloading();
+        start_replacement(program, socket, pid_file);
+      });
+    } catch (const std::exception& error) {
       failed_reload = std::current_exception();
-      logging::error("error during reload: {}", message_of(failed_reload));
+      logging::error("error during reload: {}", error.what());
+      notify_status("error during reload");
     }
-    if (failed_reload) try {
-        notify_status("error during reload");
-      } catch (const std::exception&) {
-      }
   } else {
     logging::info("daemon shutting down...");
   }

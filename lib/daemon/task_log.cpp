@@ -33,9 +33,10 @@ std::string printable(std::string_view message) {
 
 // The end state stands in one line, here and in the task lists.
 std::string one_line(std::string message) {
-  if (message.size() > kLongestError) message.resize(kLongestError);
   std::ranges::replace(message, '\n', ' ');
-  return message.empty() ? "unknown error" : message;
+  message = printable(message);
+  if (message.size() > kLongestError) message = text::to_utf8(std::string_view(message).substr(0, kLongestError));
+  return message;
 }
 
 }  // namespace
@@ -76,12 +77,12 @@ TaskState TaskLogFile::write_end(std::int64_t endtime, const std::exception_ptr&
   TaskState state{.kind = TaskState::kOk, .endtime = endtime};
   if (error) {
     state.kind = TaskState::kError;
-    state.message = printable(one_line(chain(error)));
+    state.message = one_line(chain(error));
   } else if (warnings_ > 0) {
     state.kind = TaskState::kWarning;
     state.warnings = warnings_;
   }
-  write_line(fmt::format("TASK {}{}", error ? "ERROR: " : "", state.text()));
+  write_line("TASK " + (error ? "ERROR: " + state.message : state.text()));
   file_.reset();  // what is still logged now would hide the end state
   return state;
 }

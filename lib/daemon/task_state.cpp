@@ -5,6 +5,12 @@
 
 namespace daemons {
 
+// An error's message that would read as another state.
+static bool is_ambiguous(std::string_view message) {
+  return message.empty() || message == "OK" || message == "unknown" || message.starts_with("WARNINGS: ") ||
+         message.starts_with("ERROR: ");
+}
+
 std::string TaskState::text() const {
   switch (kind) {
     case kOk:
@@ -12,7 +18,7 @@ std::string TaskState::text() const {
     case kWarning:
       return fmt::format("WARNINGS: {}", warnings);
     case kError:
-      return message;
+      return (is_ambiguous(message) ? "ERROR: " : "") + message;
     case kUnknown:
       return "unknown";
   }

@@ -61,7 +61,7 @@ struct Run {
 
   void end(const std::exception_ptr& error) const {
     auto state = log->write_end(sys::epoch_i64(), error);
-    if (error) fmt::print(stderr, "TASK ERROR: {}\n", state.text());
+    if (error) fmt::print(stderr, "TASK ERROR: {}\n", state.message);
     leave();
     try {
       refresh_task_lists();

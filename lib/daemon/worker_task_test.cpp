@@ -198,7 +198,8 @@ TEST(TaskLog, EndStateIsFoundBehindLongMessages) {
   const std::int64_t at = 1797865445;
   for (const auto& [content, state, endtime] : std::vector<Case>{
            {time + ": TASK OK\n\n\n", "OK", at},
-           {time + ": TASK ERROR: ERROR: x y\n", "ERROR: x y", at},
+           {time + ": TASK ERROR: x y\n", "x y", at},
+           {time + ": TASK ERROR: OK\n", "ERROR: OK", at},  // which reads back as an error
            {time + ": TASK WARNINGS: 7\n", "WARNINGS: 7", at},
            {time + ": TASK WARNINGS: x\n", "unknown", 5},
            {time + ": TASK OK\n" + time + ": more\n", "unknown", at},
