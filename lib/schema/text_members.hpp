@@ -9,7 +9,7 @@
 namespace schema {
 
 // A record written as a property string: "node1,fingerprint=AA:BB". It is used like the record itself.
-template <Described T>
+template <class T>
 struct PropertyString : T {};
 
 std::string write_property_string(const Record& record, const void* object);

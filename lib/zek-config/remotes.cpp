@@ -1,0 +1,50 @@
+#include "zek-config/remotes.hpp"
+
+namespace zek_config {
+namespace {
+
+constexpr auto kRemotes = section_config::section_config<Remote>({{"vxq", "id", "type"}, {"dqz", "id", "type"}});
+constexpr auto kShadows = section_config::section_config<RemoteShadow>({{"vxq", "id", "type"}, {"dqz", "id", "type"}});
+
+constexpr const char* kLock = "/etc/quorvex-fleet-console/.remotes.lock";
+constexpr std::string_view kInShadow = "-";
+
+}  // namespace
+
+constinit const RemotesFile remotes_file{
+    .path = "/etc/quorvex-fleet-console/remotes.cfg", .lock_path = kLock, .codec = config::sections<kRemotes>};
+constinit const ShadowFile shadow_file{
+    .path = "/etc/quorvex-fleet-console/remotes.shadow", .lock_path = kLock, .codec = config::sections<kShadows>};
+
+std::string remote_token(const Remote& remote, const ShadowFile& shadow) {
+  if (remote.token != kInShadow) return remote.token;
+  RemoteShadows secrets = shadow.read().value;
+  const RemoteShadow* found = secrets.find(remote.id);
+  if (!found) throw Error("No shadow entry found for remote {}", remote.id);
+  return found->token;
+}
+
+void save_remotes_config(Remotes remotes, const RemotesFile& file, const ShadowFile& shadow) {
+  RemoteShadows secrets = shadow.read().value;
+  Remotes open;  // without the secrets
+  for (auto [id, remote] : remotes) {
+    if (remote.token != kInShadow) {
+      secrets.insert(id, {remote.type, id, std::move(remote.token)});
+      remote.token = kInShadow;
+    }
+    open.insert(id, std::move(remote));
+  }
+  // Secrets of removed remotes go last: until remotes.cfg is in place, those remotes still exist.
+  sys::TemporaryFile new_remotes = file.prepare(open);
+  shadow.prepare(secrets).replace();
+  new_remotes.replace();
+
+  std::vector<std::string> orphans;
+  for (const auto& [id, _] : secrets)
+    if (!open.find(id)) orphans.push_back(id);
+  if (orphans.empty()) return;
+  for (const std::string& id : orphans) secrets.remove(id);
+  shadow.prepare(secrets).replace();
+}
+
+}  // namespace zek_config

@@ -1,0 +1,74 @@
+#include "zek-config/remotes.hpp"
+
+#include <deque>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <thread>
+
+#include "sys/read.hpp"
+
+namespace zek_config {
+namespace {
+
+class RemotesTest : public testing::Test {
+ protected:
+  RemotesTest() {
+    std::string pattern = std::filesystem::temp_directory_path() / "remotes-XXXXXX";
+    directory_ = mkdtemp(pattern.data());
+    file_.path = keep("remotes.cfg");
+    shadow_.path = keep("remotes.shadow");
+    file_.lock_path = shadow_.lock_path = keep(".lock");
+    file_.preset = shadow_.preset = file_.lock_preset =
+        shadow_.lock_preset = [] { return sys::CreateOptions{.mode = 0600}; };
+  }
+  ~RemotesTest() override { std::filesystem::remove_all(directory_); }
+
+  const char* keep(const char* name) { return paths_.emplace_back(directory_ / name).c_str(); }
+  static Remote remote(const std::string& id, const std::string& token) {
+    return {RemoteType::vxq, id, {{{"192.0.2.1:8006", {}}}}, identity::Authid::parse("root@pam!console"), token, {}};
+  }
+  void save(const std::vector<Remote>& remotes) {
+    Remotes data;
+    for (const Remote& one : remotes) data.insert(one.id, one);
+    save_remotes_config(std::move(data), file_, shadow_);
+  }
+
+  std::filesystem::path directory_;
+  std::deque<std::string> paths_;
+  RemotesFile file_ = remotes_file;
+  ShadowFile shadow_ = shadow_file;
+};
+
+TEST_F(RemotesTest, KeepTheirSecretsApart) {
+  save({remote("aa", "one"), remote("bb", "two")});
+  EXPECT_EQ(sys::read_file(file_.path),
+            "vxq: aa\n\tauthid root@pam!console\n\tnodes 192.0.2.1:8006\n\ttoken -\n\n"
+            "vxq: bb\n\tauthid root@pam!console\n\tnodes 192.0.2.1:8006\n\ttoken -\n");
+  EXPECT_EQ(remote_token(remote("bb", "-"), shadow_), "two");
+  EXPECT_EQ(remote_token(remote("bb", "inline"), shadow_), "inline");
+  save({remote("bb", "-"), remote("cc", "three")});
+  EXPECT_EQ(sys::read_file(shadow_.path), "vxq: bb\n\ttoken two\n\nvxq: cc\n\ttoken three\n");
+  EXPECT_THROW(remote_token(remote("aa", "-"), shadow_), Error);
+}
+
+// At any moment every configured remote has its secret.
+TEST_F(RemotesTest, SurviveAWriterThatIsKilled) {
+  for (int round = 0; round < 30; ++round) {
+    save({remote("aa", "a"), remote("bb", "b")});
+    pid_t writer = fork();
+    if (writer == 0) {
+      while (true) {
+        save({remote("bb", "b")});
+        save({remote("aa", "a"), remote("bb", "b")});
+      }
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(round * 211));
+    kill(writer, SIGKILL);
+    waitpid(writer, nullptr, 0);
+    for (const auto& [id, one] : file_.read().value) EXPECT_EQ(remote_token(one, shadow_), id.substr(1));
+  }
+}
+
+}  // namespace
+}  // namespace zek_config
