@@ -64,10 +64,24 @@ def enter_private_files() -> None:
         run("mount", "--bind", BUILD / "bin", PROGRAMS)
 
 
+def make_directory(path: Path, owner: str, mode: int) -> None:
+    """Makes a directory that the daemons take for one of their own; they refuse any other owner or mode."""
+    path.mkdir(parents=True, exist_ok=True)
+    shutil.chown(path, owner, "www-data")
+    path.chmod(mode)
+
+
 def clear() -> None:
-    """Removes all that the system ever wrote."""
+    """Removes all that the system ever wrote, and makes a quick certificate; its own takes seconds of computing."""
     for directory in (CONFIG, RUN, STATE, CACHE, LOGS):
         shutil.rmtree(directory, ignore_errors=True)
+    make_directory(CONFIG, "www-data", 0o1770)
+    make_directory(CONFIG / "auth", "root", 0o750)
+    run("openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-subj",
+        "/CN=console", "-keyout", CONFIG / "auth/api.key", "-out", CONFIG / "auth/api.pem")
+    for name in ("api.key", "api.pem"):
+        shutil.chown(CONFIG / "auth" / name, "root", "www-data")
+        (CONFIG / "auth" / name).chmod(0o640)
 
 
 class Console:

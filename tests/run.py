@@ -3,11 +3,12 @@
 Everything stays in build/run; removing that directory starts afresh.
 """
 
-import shutil
 import signal
 
-from tests.console import BUILD, CACHE, CONFIG, LOGS, STATE, Console, enter_private_files, login_headers, run
-from tests.simulated import Simulation
+from tests.client import Client
+from tests.console import (BUILD, CACHE, CONFIG, LOGS, STATE, Console, enter_private_files, login_headers,
+                           make_directory, run)
+from tests.simulated import Remote, Simulation
 
 
 def keep_files() -> None:
@@ -15,11 +16,22 @@ def keep_files() -> None:
     for directory, owner, mode in ((CONFIG, "www-data", 0o1770), (STATE, "www-data", 0o755),
                                    (CACHE, "www-data", 0o755), (LOGS, "root", 0o755)):
         kept = BUILD.parent / "run" / directory.parent.name
-        kept.mkdir(parents=True, exist_ok=True)
-        shutil.chown(kept, owner, "www-data")
-        kept.chmod(mode)
+        make_directory(kept, owner, mode)
         directory.mkdir(exist_ok=True)
         run("mount", "--bind", kept, directory)
+
+
+def add_remotes(client: Client, remotes: list[Remote]) -> None:
+    """Adds the remotes; those kept from the last run have new certificates."""
+    known = client.request("GET", "/api2/json/remotes/remote")
+    if known.status == 404:
+        return  # this console does not manage remotes yet
+    names = {remote["id"] for remote in known.data}
+    for remote in remotes:
+        if remote.name in names:
+            client.put(f"remotes/remote/{remote.name}", nodes=remote.registration()["nodes"])
+        else:
+            client.post("remotes/remote", **remote.registration())
 
 
 def main() -> None:
@@ -30,13 +42,7 @@ def main() -> None:
                    simulation.backup_server("vault")]
         console = Console()
         console.start()
-        client = console.client()
-        known = {remote["id"] for remote in client.get("remotes/remote")}
-        for remote in remotes:
-            if remote.name in known:
-                client.put(f"remotes/remote/{remote.name}", nodes=remote.registration()["nodes"])
-            else:
-                client.post("remotes/remote", **remote.registration())
+        add_remotes(console.client(), remotes)
         print("\nThe console serves https://localhost:8443. For the next two hours this lists its fleet:\n"
               f"curl -k -H 'Cookie: {login_headers('root@pam')['Cookie']}' "
               "https://localhost:8443/api2/json/resources/list\n", flush=True)

@@ -7,8 +7,9 @@
 
 from tests.simulated.backup import BackupServer
 from tests.simulated.cluster import Cluster
+from tests.simulated.remote import Remote
 from tests.simulated.server import Answer, act_then_hang, break_off, hang, reply, slow
 from tests.simulated.simulation import Certificate, Simulation
 
-__all__ = ["Answer", "BackupServer", "Certificate", "Cluster", "Simulation",
+__all__ = ["Answer", "BackupServer", "Certificate", "Cluster", "Remote", "Simulation",
            "act_then_hang", "break_off", "hang", "reply", "slow"]
