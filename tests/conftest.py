@@ -23,7 +23,7 @@ def simulation():
 def console():
     """Both daemons, running, with an empty configuration at the start of each module."""
     clear()
-    console = Console(tempfile.TemporaryFile("w+"))
+    console = Console(tempfile.TemporaryFile())
     console.start()
     yield console
     console.stop()

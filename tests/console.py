@@ -5,6 +5,7 @@ import ctypes
 import hmac
 import os
 import shutil
+import signal
 import socket
 import subprocess
 import tempfile
@@ -92,36 +93,50 @@ class Console:
             page.parent.mkdir(parents=True, exist_ok=True)
             page.write_text("<html>{{ UserName }}</html>")
         self._output = output
-        self._daemons: list[subprocess.Popen] = []
+        ctypes.CDLL(None).prctl(36, 1, 0, 0, 0)  # PR_SET_CHILD_SUBREAPER: reloaded daemons become our children, too
         run(PROGRAMS / "zek-privd", "setup")
 
     def start(self, **environment: str) -> None:
         """Starts both daemons and waits until they answer."""
         environment = os.environ | {"NO_COLOR": "1"} | environment
         as_api_user = ["setpriv", "--reuid", "www-data", "--regid", "www-data", "--init-groups"]
-        for prefix, program, ready in (([], "zek-privd", (RUN / "priv.sock").exists),
-                                       (as_api_user, "zek-apid", self._answers)):
-            daemon = subprocess.Popen([*prefix, PROGRAMS / program], env=environment, stdin=subprocess.DEVNULL,
-                                      stdout=self._output, stderr=self._output, start_new_session=True)
-            self._daemons.append(daemon)
-            wait_for(lambda: daemon.poll() is not None or ready(), 30)
-            assert daemon.poll() is None, f"{program} ended at its start:\n{self.output}"
+        output = self._output.fileno() if self._output else 2
+        files = [(os.POSIX_SPAWN_DUP2, output, 1), (os.POSIX_SPAWN_DUP2, output, 2),
+                 (os.POSIX_SPAWN_OPEN, 0, "/dev/null", os.O_RDONLY, 0)]
+        for command, ready in (([str(PROGRAMS / "zek-privd")], (RUN / "priv.sock").exists),
+                               ([*as_api_user, str(PROGRAMS / "zek-apid")], self._answers)):
+            pid = os.posix_spawnp(command[0], command, environment, file_actions=files, setsid=True)
+            wait_for(lambda: ready() or self.ended(pid), 30)
+            assert ready(), f"{command[-1]} ended at its start:\n{self.output}"
 
     def stop(self) -> None:
         """Asks the daemons to stop, as the service manager does; they must end well."""
-        daemons, self._daemons = self._daemons[::-1], []
-        for daemon in daemons:
-            daemon.send_signal(2)
+        for name in ("api", "priv"):
+            pid = self.pid(name)
+            os.kill(pid, signal.SIGINT)
             try:
-                assert daemon.wait(20) == 0, f"{daemon.args[-1]} ended with {daemon.returncode}:\n{self.output}"
-            finally:
-                daemon.kill()
+                wait_for(lambda: self.ended(pid), 20)
+            except AssertionError:
+                os.kill(pid, signal.SIGKILL)
+                raise
+
+    def ended(self, pid: int) -> bool:
+        """Whether this process of a daemon has ended; it must have ended well."""
+        ended, status = os.waitpid(pid, os.WNOHANG)
+        assert status == 0, f"a daemon ended with wait status {status}:\n{self.output}"
+        return ended != 0
+
+    def pid(self, name: str) -> int:
+        """The process that now is the daemon "api" or "priv"."""
+        return int((RUN / f"{name}.pid").read_text())
 
     @property
     def output(self) -> str:
         """What the daemons wrote; without a journal they log to standard error."""
-        self._output.seek(0)
-        return self._output.read()
+        if not self._output:
+            return ""
+        file = self._output.fileno()  # whose position belongs to the daemons, too
+        return os.pread(file, os.fstat(file).st_size, 0).decode(errors="replace")
 
     def _answers(self) -> bool:
         try:

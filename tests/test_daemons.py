@@ -1,6 +1,10 @@
 """Both daemons together: what every caller sees of them, whatever the method."""
 
 import json
+import os
+import signal
+
+import pytest
 
 
 def test_ping_needs_no_login(console):
@@ -30,3 +34,15 @@ def test_task_identifiers_lead_to_no_other_file(console):
     upid = "UPID:console:0000C530:001C9BEC:00000000:677E934A:..%2F..%2Fx::root@pam:"
     answer = client.request("GET", f"nodes/localhost/tasks/{upid}/log").json
     assert "unable to parse UPID" in answer["message"] or answer["message"] == "parameter verification failed"
+
+
+@pytest.mark.parametrize("name", ["api", "priv"])
+def test_reload_replaces_the_process_and_refuses_nobody(console, name):
+    before = console.pid(name)
+    os.kill(before, signal.SIGHUP)
+    client = console.client()
+    while not console.ended(before):
+        assert console.client(None).request("GET", "ping").status == 200
+        client.get("version")
+    assert console.pid(name) != before
+    client.get("version")

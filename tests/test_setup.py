@@ -1,0 +1,41 @@
+"""What the privileged daemon prepares on a fresh system, and what it refuses to build on."""
+
+import shutil
+import subprocess
+
+from tests.console import CACHE, CONFIG, LOGS, PROGRAMS, RUN, STATE, clear, run
+
+EXPECTED = {
+    CONFIG: "1770 www-data:www-data",
+    CONFIG / "access": "750 root:www-data",
+    CONFIG / "auth": "750 root:www-data",
+    CONFIG / "auth/api.key": "640 root:www-data",
+    CONFIG / "auth/api.pem": "640 root:www-data",
+    CONFIG / "auth/authkey.key": "600 root:root",
+    CONFIG / "auth/authkey.pub": "640 root:www-data",
+    CONFIG / "auth/csrf.key": "640 root:www-data",
+    CONFIG / "autoinst": "750 www-data:www-data",
+    RUN: "1770 root:www-data",
+    RUN / "api-cache": "750 www-data:www-data",
+    STATE: "755 www-data:www-data",
+    STATE / "jobstates": "750 www-data:www-data",
+    CACHE: "755 www-data:www-data",
+    LOGS: "755 root:www-data",
+    LOGS / "api": "755 www-data:www-data",
+}
+
+
+def test_setup_makes_files_once_and_accepts_no_others():
+    clear()
+    shutil.rmtree(CONFIG)
+    run(PROGRAMS / "zek-privd", "setup", umask=0o027)
+    assert {path: run("stat", "-c", "%a %U:%G", path).stdout.strip() for path in EXPECTED} == EXPECTED
+
+    secrets = {path: path.read_bytes() for path in (CONFIG / "auth").iterdir()}
+    run(PROGRAMS / "zek-privd", "setup")
+    assert {path: path.read_bytes() for path in (CONFIG / "auth").iterdir()} == secrets
+
+    shutil.chown(CONFIG / "auth", "www-data")
+    refused = subprocess.run([PROGRAMS / "zek-privd", "setup"], capture_output=True, text=True)
+    assert refused.returncode == 1
+    assert f'bad owner on "{CONFIG}/auth" (33 != 0)' in refused.stderr
