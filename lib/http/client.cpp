@@ -72,8 +72,7 @@ Async<Response> SimpleHttpClient::send(Request request) const { return send_with
 
 Async<Response> send_over_unix_socket(std::string path, Request request) {
   if (path.empty() || path.front() == '\0') throw Error("empty path for unix socket");
-  Socket::Handle handle(co_await asio::this_coro::executor);
-  co_await handle.async_connect(asio::local::stream_protocol::endpoint(path), asio::use_awaitable);
+  auto handle = co_await connect_to(asio::local::stream_protocol::endpoint(path));
   co_return co_await exchange(std::make_shared<Socket>(std::move(handle)), std::move(request));
 }
 

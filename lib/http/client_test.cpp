@@ -2,15 +2,13 @@
 
 #include <fstream>
 #include <gmock/gmock.h>
-#include <netinet/in.h>
-#include <sys/socket.h>
 #include <sys/un.h>
 #include <thread>
 #include <unistd.h>
 
 #include "http/deflate.hpp"
 #include "http/server.hpp"
-#include "text/utf8.hpp"
+#include "http/testing.hpp"
 
 namespace http {
 namespace {
@@ -90,7 +88,7 @@ TEST_F(UnixSocketTest, TakesAnAnswerThatComesEarly) {
 }
 
 TEST_F(UnixSocketTest, SaysWhyNobodyAnswers) {
-  EXPECT_THAT(error_of([&] { return send_over_unix_socket(path_, {}); }), HasSubstr("No such file or directory"));
+  EXPECT_EQ(error_of([&] { return send_over_unix_socket(path_, {}); }), "No such file or directory (os error 2)");
   EXPECT_EQ(error_of([&] { return send_over_unix_socket("", {}); }), "empty path for unix socket");
   const int listener = listen();
   std::thread closing([listener] {
@@ -121,16 +119,10 @@ TEST_F(UnixSocketTest, SaysWhyTheRequestCouldNotBeSent) {
 // A server that follows a script: for each connection, what it answers to each request before it closes.
 class Scripted {
  public:
-  explicit Scripted(std::vector<std::vector<std::string>> connections) : listener_(::socket(AF_INET, SOCK_STREAM, 0)) {
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    EXPECT_EQ(::bind(listener_, reinterpret_cast<sockaddr*>(&address), size), 0);
-    EXPECT_EQ(::listen(listener_, 16), 0);
-    ::getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &size);
-    port = ntohs(address.sin_port);
+  explicit Scripted(std::vector<std::vector<std::string>> connections) {
     thread_ = std::thread([this, script = std::move(connections)] {
       for (const auto& answers : script) {
-        const int connection = ::accept(listener_, nullptr, nullptr);
+        const int connection = ::accept(listener_.descriptor, nullptr, nullptr);
         for (const std::string& answer : answers) {
           requests.push_back(read_head(connection));
           EXPECT_EQ(::send(connection, answer.data(), answer.size(), MSG_NOSIGNAL), std::ssize(answer));
@@ -140,14 +132,15 @@ class Scripted {
     });
   }
   ~Scripted() {
-    ::shutdown(listener_, SHUT_RDWR);
+    ::shutdown(listener_.descriptor, SHUT_RDWR);
     thread_.join();
-    ::close(listener_);
+    ::close(listener_.descriptor);
   }
 
-  std::string url(std::string_view target) const { return fmt::format("http://127.0.0.1:{}{}", port, target); }
+  std::string url(std::string_view target) const { return fmt::format("http://127.0.0.1:{}{}", port(), target); }
 
-  std::uint16_t port;
+  std::uint16_t port() const { return listener_.port; }
+
   std::vector<std::string> requests;
 
  private:
@@ -157,7 +150,7 @@ class Scripted {
     return head;
   }
 
-  const int listener_;
+  const Listener listener_;
   std::thread thread_;
 };
 
@@ -196,7 +189,7 @@ TEST(Client, KeepsConnectionsAndRepeatsOnlyWhatReads) {
   }(server));
   const auto head = [&](std::string_view line, std::string_view rest = "") {
     return fmt::format("{} HTTP/1.1\r\nHost: 127.0.0.1:{}\r\nUser-Agent: quorvex-simple-http-client/0.1\r\n{}\r\n",
-                       line, server.port, rest);
+                       line, server.port(), rest);
   };
   EXPECT_THAT(server.requests, ElementsAre(head("GET /1?a=b"), head("GET /2"), head("GET /3"), head("GET /4"),
                                            head("GET /4"), head("POST /5", "Content-Length: 0\r\n")));
@@ -217,7 +210,7 @@ TEST(Client, DecodesDeflatedBodiesOnly) {
 TEST(Client, GoesThroughProxies) {
   const auto ask = [](std::string url, bool tunnel, std::vector<std::string> answers) {
     Scripted proxy({std::move(answers)});
-    ProxySettings settings = parse_proxy_url(fmt::format("http://me:secret@127.0.0.1:{}", proxy.port));
+    ProxySettings settings = parse_proxy_url(fmt::format("http://me:secret@127.0.0.1:{}", proxy.port()));
     settings.always_tunnel = tunnel;
     std::string result = async::run(outcome(SimpleHttpClient({.proxy = settings}), {.target = std::move(url)}));
     for (const std::string& request : proxy.requests) result += "|" + request;
@@ -266,20 +259,12 @@ class TrustTest : public testing::Test {
  protected:
   static void SetUpTestSuite() {
     folder_ = testing::TempDir() + "http-trust-test-" + std::to_string(::getpid());
-    std::filesystem::create_directories(folder_);
-    const auto make = [](std::string_view name, std::string_view options) {
-      const auto command = fmt::format(
-          "cd {0} && openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -days 2 -subj /CN={1} "
-          "-keyout {1}.key -out {1}.pem {2} 2>/dev/null",
-          folder_.string(), name, options);
-      ASSERT_EQ(std::system(command.c_str()), 0);
-    };
-    make("trusted", "");
-    make("unknown", "");
+    make_certificate(folder_, "trusted");
+    make_certificate(folder_, "unknown");
     for (const std::string name : {"trusted", "unknown"}) {
       const std::string signature = fmt::format(" -CA {0}.pem -CAkey {0}.key", name);
-      make(name + "-local", "-addext subjectAltName=IP:127.0.0.1" + signature);
-      make(name + "-other", "-addext subjectAltName=DNS:other" + signature);
+      make_certificate(folder_, name + "-local", "-addext subjectAltName=IP:127.0.0.1" + signature);
+      make_certificate(folder_, name + "-other", "-addext subjectAltName=DNS:other" + signature);
       for (const char* host : {"-local", "-other"}) {
         std::ofstream(folder_ / (name + host + ".pem"), std::ios::app) << read(folder_ / (name + ".pem"));
       }
@@ -288,29 +273,14 @@ class TrustTest : public testing::Test {
   }
   static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
 
-  static Fingerprint fingerprint(const std::string& name) {
-    const auto command = fmt::format("openssl x509 -in {}/{}.pem -noout -fingerprint -sha256", folder_.string(), name);
-    std::array<char, 200> line{};
-    FILE* pipe = ::popen(command.c_str(), "r");
-    EXPECT_TRUE(std::fgets(line.data(), line.size(), pipe));
-    ::pclose(pipe);
-    return Fingerprint::parse(
-        text::trim(std::string_view(line.data()).substr(std::string_view(line.data()).find('=') + 1)));
-  }
-
   static Async<std::string> ask(std::string certificate, TlsOptions options) {
-    const int listener = ::socket(AF_INET, SOCK_STREAM, 0);
-    sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
-    socklen_t size = sizeof address;
-    EXPECT_EQ(::bind(listener, reinterpret_cast<sockaddr*>(&address), size), 0);
-    EXPECT_EQ(::listen(listener, 16), 0);
-    ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    const Listener listener;
     const auto slot =
         std::make_shared<TlsAcceptorSlot>(folder_ / (certificate + ".key"), folder_ / (certificate + ".pem"));
     const auto service = [](Request) -> Async<Response> { co_return Response{.body = "ok"}; };
-    async::spawn(serve_tls(listener, slot, service, {}, async::Latch()));
+    async::spawn(serve_tls(listener.descriptor, slot, service, {}, async::Latch()));
     co_return co_await outcome(SimpleHttpClient({.tls = std::move(options)}),
-                               {.target = fmt::format("https://127.0.0.1:{}/", ntohs(address.sin_port))});
+                               {.target = fmt::format("https://127.0.0.1:{}/", listener.port)});
   }
 
   static inline std::filesystem::path folder_;
@@ -337,7 +307,7 @@ TEST_F(TrustTest, TakesVerifiedAndPinnedCertificates) {
   };
   for (const Case& c : cases) {
     TlsOptions options;
-    if (!c.pin.empty()) options.fingerprint = fingerprint(c.pin);
+    if (!c.pin.empty()) options.fingerprint = Fingerprint::parse(fingerprint_of(folder_, c.pin));
     EXPECT_THAT(async::run(ask(c.server, options)),
                 c.taken ? Matcher<std::string>("200 ok") : HasSubstr("certificate verify failed"))
         << c.server << " with the fingerprint of " << c.pin;

@@ -1,11 +1,13 @@
 #include "http/connector.hpp"
 
+#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/use_awaitable.hpp>
 #include <netdb.h>
 #include <netinet/tcp.h>
 
 #include "text/base64.hpp"
+#include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 namespace http {
@@ -42,12 +44,6 @@ Async<std::vector<tcp::endpoint>> resolve(std::string host, std::uint16_t port) 
   if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
   if (const auto ip = parse_ip(host)) co_return std::vector{tcp::endpoint(*ip, port)};
   co_return co_await async::blocking([host, port] { return look_up(host, port); });
-}
-
-Async<Socket::Handle> connect_to(tcp::endpoint endpoint) {
-  Socket::Handle handle(co_await asio::this_coro::executor);
-  co_await handle.async_connect(endpoint, asio::use_awaitable);
-  co_return handle;
 }
 
 void set_keepalive(Socket::Handle& handle, std::uint32_t seconds) {
@@ -120,6 +116,13 @@ Async<void> prepare(std::shared_ptr<Socket> socket, Server server, std::shared_p
 }
 
 }  // namespace
+
+Async<Socket::Handle> connect_to(asio::generic::stream_protocol::endpoint endpoint) {
+  Socket::Handle handle(co_await asio::this_coro::executor);
+  const auto [error] = co_await handle.async_connect(endpoint, asio::as_tuple(asio::use_awaitable));
+  if (error) throw SystemError(error.value());
+  co_return handle;
+}
 
 bool is_forwarded(const Server& server, const SimpleClientOptions& options) {
   return options.proxy && !options.proxy->always_tunnel && !server.tls;

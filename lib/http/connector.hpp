@@ -9,6 +9,8 @@ namespace http {
 // `options` must outlive the handshake.
 Tls prepare_tls(const TlsOptions& options, const std::string& host);
 
+Async<Socket::Handle> connect_to(boost::asio::generic::stream_protocol::endpoint endpoint);
+
 struct Server {
   bool tls = true;
   std::string host;

@@ -1,0 +1,107 @@
+#include "client/answer.hpp"
+
+#include "client/client_error.hpp"
+
+namespace client {
+namespace {
+
+struct Data {
+  detail::Target target;
+  bool given = false;
+};
+
+struct RawApiResponse {
+  std::optional<std::uint16_t> status;
+  std::optional<std::string> message;
+  std::optional<bool> success;
+  Data data;
+  std::map<std::string, std::string> errors;
+  schema::OtherMembers others;
+};
+
+}  // namespace
+}  // namespace client
+
+template <>
+struct schema::ValueCodec<client::Data> {
+  static constexpr Schema schema(std::string_view description) { return {ObjectSchema{.description = description}}; }
+  static void read(json::Reader& in, const json::Token& token, client::Data& data) {
+    if (token.kind == json::Token::null) return;
+    in.lenient = data.target.lenient;
+    data.target.codec->read(in, token, data.target.value);
+    data.given = true;
+  }
+  static void write(json::Writer& out, const client::Data&) { out.null(); }
+};
+
+template <>
+struct schema::describe<client::RawApiResponse> {
+  using Answer = client::RawApiResponse;
+  static constexpr Fields fields{
+      field<&Answer::status>("status", "").lenient(),   field<&Answer::message>("message", ""),
+      field<&Answer::success>("success", "").lenient(), field<&Answer::data>("data", "").defaulted(),
+      field<&Answer::errors>("errors", "").defaulted(), others<&Answer::others>()};
+  static constexpr Record record{"RawApiResponse", "", fields};
+};
+
+namespace client {
+namespace {
+
+[[noreturn]] void refuse(std::string_view reason) {
+  throw ClientError(ClientError::BadApi, fmt::format("api returned unexpected data - {}", reason));
+}
+
+RawApiResponse read_envelope(std::string_view body, detail::Target target, std::string_view failure) {
+  RawApiResponse response{.data = {target}};
+  try {
+    json::TextReader in(body);
+    const json::Token token = in.take();
+    if (token.kind != json::Token::object) in.refuse_type(token, "struct RawApiResponse");
+    schema::ValueCodec<RawApiResponse>::read(in, token, response);
+    in.finish();
+  } catch (const Error&) {
+    throw ClientError::with_cause(ClientError::BadApi, fmt::format("api returned unexpected data - {}", failure));
+  }
+  return response;
+}
+
+void check_success(const RawApiResponse& response) {
+  if (response.success == true) return;
+  std::string message = response.message.value_or("no message provided");
+  for (const auto& [name, error] : response.errors) message += fmt::format("\n{}: {}", name, error);
+  const int status = response.status.value_or(0);
+  throw ClientError::api(status >= 100 && status <= 999 ? status : 400, message);
+}
+
+void check_content_type(const std::optional<std::string>& type) {
+  if (!type) refuse("expected json body, but no Content-Type was sent");
+  const std::string media = type->substr(0, type->find(';'));
+  if (media != "application/json") refuse(fmt::format("expected json body, got {}", media));
+}
+
+}  // namespace
+
+schema::OtherMembers detail::decode(const CollectedResponse& response, Target target) {
+  check_content_type(response.content_type);
+  RawApiResponse envelope = read_envelope(response.body, target, "failed to parse api response");
+  check_success(envelope);
+  if (!envelope.data.given) {
+    const JsonValue null;
+    json::ValueReader in(null);
+    try {
+      target.codec->read(in, in.take(), target.value);
+    } catch (const Error&) {
+      refuse("api returned no data");
+    }
+  }
+  return std::move(envelope.others);
+}
+
+void decode_empty_api_response(const CollectedResponse& response) {
+  JsonValue value;
+  const auto envelope = read_envelope(response.body, detail::target_of(value), "unexpected api response");
+  if (envelope.data.given) throw ClientError(ClientError::UnexpectedData, "api unexpectedly returned data");
+  check_success(envelope);
+}
+
+}  // namespace client

@@ -1,0 +1,120 @@
+#include "client/answer.hpp"
+
+#include <gmock/gmock.h>
+
+#include "client/calls.hpp"
+#include "client/client_error.hpp"
+
+namespace client {
+
+struct Guest {
+  std::uint32_t vmid = 0;
+  std::optional<std::string> name;
+};
+
+}  // namespace client
+
+template <>
+struct schema::describe<client::Guest> {
+  static constexpr Fields fields{field<&client::Guest::vmid>("vmid", "The guest."),
+                                 field<&client::Guest::name>("name", "Its name.")};
+  static constexpr Record record{"Guest", "A guest.", fields, {.lenient = true}};
+};
+
+namespace client {
+namespace {
+
+using testing::StartsWith;
+
+// The data as JSON text, or the error.
+template <class T>
+std::string decode(std::string body, std::optional<std::string> type = "application/json") {
+  try {
+    const auto decoded = decode_api_response<T>({.content_type = std::move(type), .body = std::move(body)});
+    std::string text = schema::write_json(decoded.data);
+    for (const auto& [name, value] : decoded.attributes) text += fmt::format(" {}={}", name, json::to_text(value));
+    return text;
+  } catch (const ClientError& error) {
+    return error.message();
+  }
+}
+
+std::string decode_empty(std::string body) {
+  try {
+    decode_empty_api_response({.body = std::move(body)});
+    return "done";
+  } catch (const ClientError& error) {
+    return error.message();
+  }
+}
+
+TEST(Answer, GivesTheDataOrSaysWhyNot) {
+  const std::string bad = "api returned unexpected data - ";
+  EXPECT_EQ(decode<Guest>(R"({"data":{"vmid":"7","x":[]},"success":"Yes","total":5} )"), R"({"vmid":7} total=5)");
+  EXPECT_EQ(decode<std::vector<Guest>>(R"({"d\u0061ta":[{"vmid":7,"name":"a"}],"success":1})"),
+            R"([{"name":"a","vmid":7}])");
+  EXPECT_EQ(decode<std::uint32_t>(R"({"data":"100","success":1})", "application/json;charset=UTF-8"), "100");
+
+  EXPECT_EQ(decode<std::vector<Guest>>(R"({"success":1,"data":null})"), bad + "api returned no data");
+  EXPECT_EQ(decode<Guest>(R"({"success":1})"), bad + "api returned no data");
+  EXPECT_EQ(decode<JsonValue>(R"({"success":1})"), "null");
+  EXPECT_EQ(decode<std::optional<std::string>>(R"({"success":1})"), "null");
+
+  EXPECT_EQ(decode<Guest>("{}", std::nullopt), bad + "expected json body, but no Content-Type was sent");
+  EXPECT_EQ(decode<Guest>("{}", "Application/json;x"), bad + "expected json body, got Application/json");
+  for (const char* unreadable : {"", "[]", R"({"data":{"vmid":7},"success":1}x)", R"({"data":5,"success":0})",
+                                 R"({"success":1,"success":1})", R"({"errors":null})", R"({"success":1.0})"})
+    EXPECT_EQ(decode<Guest>(unreadable), bad + "failed to parse api response") << unreadable;
+  EXPECT_EQ(decode<bool>(R"({"data":1,"success":1})"), bad + "failed to parse api response");
+
+  EXPECT_EQ(decode<Guest>("{}"), "api error (status = 400: no message provided)");
+  EXPECT_EQ(decode<Guest>(R"({"success":0,"status":"503","message":"busy","errors":{"vmid":"invalid"}})"),
+            "api error (status = 503: busy\nvmid: invalid)");
+  EXPECT_EQ(decode<Guest>(R"({"status":1000,"message":""})"), "api error (status = 400: )");
+}
+
+TEST(Answer, MayBeNothing) {
+  EXPECT_EQ(decode_empty(R"({"data":null,"success":1})"), "done");
+  EXPECT_EQ(decode_empty(R"({"data":"","success":0})"), "api unexpectedly returned data");
+  EXPECT_EQ(decode_empty("{}"), "api error (status = 400: no message provided)");
+  EXPECT_EQ(decode_empty("<html>"), "api returned unexpected data - unexpected api response");
+}
+
+// Answers every call with what was asked, as the data.
+class Echo : public ApiRequester {
+ public:
+  Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override {
+    const std::string seen = method + " " + path + " " + body.value_or("-");
+    co_return CollectedResponse{.content_type = "application/json",
+                                .body = fmt::format(R"({{"success":1,"data":{}}})", json::quoted(seen))};
+  }
+};
+
+class Client : public Calls {
+ public:
+  using Calls::Calls;
+  using Text = Async<std::string>;
+
+  Text start(std::string node, std::uint32_t id, Guest body) {
+    return post<std::string>(path("nodes/{}/qemu/{}/status/start", node, id), body);
+  }
+  Text mark(std::string osd) { return post<std::string>(path("osd/{}/in", osd)); }
+  Text list(std::optional<std::int64_t> since, std::vector<std::string> types, std::optional<bool> errors) {
+    return get<std::string>(path("tasks"), {{"type-filter", types}, {"since", since}, {"errors", errors}});
+  }
+  Text find(Guest guest) { return remove<std::string>(path("guests"), guest); }
+};
+
+TEST(Calls, PutTheirArgumentsWhereTheyBelong) {
+  Client client(std::make_shared<Echo>());
+  EXPECT_EQ(async::run(client.start("../a_b", 7, {.vmid = 7})),
+            R"(POST /api2/extjs/nodes/%2E%2E%2Fa%5Fb/qemu/7/status/start {"vmid":7})");
+  EXPECT_EQ(async::run(client.mark("5")), "POST /api2/extjs/osd/5/in null");
+  EXPECT_EQ(async::run(client.list(-5, {"a&b", "c"}, false)),
+            "GET /api2/extjs/tasks?errors=0&since=%2D5&type%2Dfilter=a%26b%00c -");
+  EXPECT_EQ(async::run(client.list({}, {}, {})), "GET /api2/extjs/tasks?type%2Dfilter= -");
+  EXPECT_EQ(async::run(client.find({.vmid = 7, .name = "ü"})), "DELETE /api2/extjs/guests?name=%C3%BC&vmid=7 -");
+}
+
+}  // namespace
+}  // namespace client

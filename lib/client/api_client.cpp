@@ -1,0 +1,147 @@
+#include "client/api_client.hpp"
+
+#include "client/client_error.hpp"
+#include "client/ticket.hpp"
+#include "http/url.hpp"
+#include "json/reader.hpp"
+#include "text/utf8.hpp"
+
+namespace client {
+namespace {
+
+constexpr std::size_t kMostAnswer = 256 << 20;
+
+std::string url_of(const RemoteKind& kind, const std::string& host) {
+  const http::Authority address = http::parse_authority(host);
+  return fmt::format("https://{}:{}", address.host, address.port.value_or(kind.port));
+}
+
+// Inside a catch block.
+ClientError transport_error() {
+  const auto error = std::current_exception();
+  if (find_error<async::TimedOut>(error))
+    return ClientError::with_cause(ClientError::TimedOut, "failed to perform API request: timed out");
+  if (find_error<http::TlsError>(error))
+    return ClientError::with_cause(
+        ClientError::Connect,
+        fmt::format("connection failed: Could not establish a TLS connection. Check whether the fingerprint matches or "
+                    "the certificate on the remote is valid. The system log might also contain more information. "
+                    "OpenSSL Error: {}",
+                    message_of(error)));
+  if (find_error<http::ConnectError>(error))
+    return ClientError::with_cause(ClientError::Connect, fmt::format("connection failed: {}", message_of(error)));
+  return ClientError::with_cause(ClientError::Client, message_of(error));
+}
+
+Async<std::string> read_body(http::Body body) {
+  std::optional<std::string> all;
+  try {
+    all = co_await body.read_all(kMostAnswer);
+  } catch (const std::exception&) {
+    throw transport_error();
+  }
+  if (!all) throw ClientError(ClientError::BadApi, "api returned unexpected data - the answer is longer than 256 MiB");
+  co_return std::move(*all);
+}
+
+// A refusal explains itself in the envelope's message, or in its whole body.
+std::string explanation(int status, std::string body) {
+  try {
+    const JsonValue envelope = json::parse(body);
+    if (const auto message = envelope.find("message"); message != envelope.end() && message->is_string())
+      return message->get<std::string>();
+  } catch (const Error&) {
+  }
+  return body.empty() || !text::is_utf8(body) ? fmt::format("HTTP error {}", status) : body;
+}
+
+}  // namespace
+
+http::Headers token_authentication(const RemoteKind& kind, std::string_view token, std::string_view secret) {
+  return {{"Authorization", fmt::format("{}={}{}{}", kind.token_scheme, token, kind.token_separator, secret)}};
+}
+
+ApiClient::ApiClient(const RemoteKind& kind, NodeAddress node, http::Headers authentication,
+                     std::chrono::milliseconds time_limit)
+    : http_({.tls = {.fingerprint = std::move(node.fingerprint)}}),
+      url_(url_of(kind, node.host)),
+      authentication_(std::move(authentication)),
+      time_limit_(time_limit) {}
+
+Async<http::Response> ApiClient::send(http::Request request) {
+  std::optional<http::Response> response;
+  try {
+    response = co_await http_.send(std::move(request));
+  } catch (const std::exception&) {
+    throw transport_error();
+  }
+  if (response->status == 401) throw ClientError(ClientError::Unauthorized, "unauthorized");
+  if (response->status < 200 || response->status > 299)
+    throw ClientError::api(response->status,
+                           explanation(response->status, co_await read_body(std::move(response->body))));
+  co_return std::move(*response);
+}
+
+Async<CollectedResponse> ApiClient::collect(http::Request request) {
+  http::Response response = co_await send(std::move(request));
+  CollectedResponse collected{.status = response.status};
+  if (response.headers.find("Content-Type")) {
+    const std::string* type = response.headers.text("Content-Type");
+    if (!type) throw ClientError(ClientError::BadApi, "bad Content-Type header");
+    collected.content_type = *type;
+  }
+  collected.body = co_await read_body(std::move(response.body));
+  co_return collected;
+}
+
+Async<CollectedResponse> ApiClient::call(std::string method, std::string path, std::optional<std::string> body) {
+  http::Request request{.method = std::move(method), .target = url_ + path, .headers = authentication_};
+  if (body) {
+    request.headers.add("Content-Type", "application/json");
+    request.body = std::move(*body);
+  }
+  try {
+    co_return co_await async::with_time_limit(time_limit_, collect(std::move(request)));
+  } catch (const async::TimedOut&) {
+    throw transport_error();
+  }
+}
+
+Async<http::Response> ApiClient::call_streaming(std::string path) {
+  http::Request request{.target = url_ + path, .headers = authentication_};
+  request.headers.add("Accept", "application/json-seq");
+  return send(std::move(request));
+}
+
+Async<std::shared_ptr<ApiClient>> log_in(RemoteKind kind, NodeAddress node, std::string userid, std::string password) {
+  ApiClient nobody(kind, node, {});
+  try {
+    const auto response = co_await nobody.call("POST", "/api2/json/access/ticket",
+                                               ticket_request(userid, std::move(password), kind.new_login_format));
+    co_return std::make_shared<ApiClient>(kind, std::move(node), ticket_authentication(userid, response.body));
+  } catch (const TicketError&) {
+    throw with_context("authentication failed");
+  } catch (const ClientError& error) {
+    if (error.kind == ClientError::Unauthorized) throw with_context("authentication failed");
+    throw;
+  }
+}
+
+Async<std::optional<std::string>> probe_tls_certificate(RemoteKind kind, NodeAddress node) {
+  http::SimpleClientOptions options;
+  const auto untrusted = std::make_shared<std::optional<std::string>>();
+  if (node.fingerprint)
+    options.tls.fingerprint = node.fingerprint;
+  else
+    options.tls.probe = [untrusted](std::string pem) { *untrusted = std::move(pem); };
+  const http::SimpleHttpClient client(std::move(options));
+  try {
+    // Whatever it answers, the server has shown its certificate.
+    co_await async::with_time_limit(ApiClient::kTimeLimit, client.send({.target = url_of(kind, node.host) + "/"}));
+  } catch (const std::exception&) {
+    throw transport_error();
+  }
+  co_return std::move(*untrusted);
+}
+
+}  // namespace client

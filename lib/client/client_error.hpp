@@ -1,0 +1,36 @@
+// What can go wrong with a call to a remote. find_error<ClientError>(…) finds it inside other errors.
+#pragma once
+#include "text/error.hpp"
+
+namespace client {
+
+struct ClientError : Error {
+  enum Kind {
+    Unauthorized,    // status 401
+    Api,             // the remote refused the call, and says so with `api_status` and a message
+    BadApi,          // the answer is not what the call expects
+    UnexpectedData,  // a call without a result got one
+    Connect,         // no node could be connected to, so nothing was sent
+    Client,          // the connection broke: the remote may have got the request
+    TimedOut,        // the same: nobody knows
+  };
+
+  ClientError(Kind error_kind, std::string message) : Error(std::move(message)), kind(error_kind) {}
+  // Inside a catch block: what was caught becomes the cause.
+  static ClientError with_cause(Kind kind, std::string message) {
+    return ClientError(kind, with_context(std::move(message)));
+  }
+  static ClientError api(int status, std::string_view message) {
+    ClientError error(Api, fmt::format("api error (status = {}: {})", status, message));
+    error.api_status = status;
+    return error;
+  }
+
+  Kind kind;
+  int api_status = 0;
+
+ private:
+  ClientError(Kind error_kind, Error error) : Error(std::move(error)), kind(error_kind) {}
+};
+
+}  // namespace client

@@ -1,0 +1,47 @@
+// The client of a remote as a whole: it turns to another node when one doesn't answer.
+#pragma once
+#include <atomic>
+#include <set>
+
+#include "client/requester.hpp"
+
+namespace client {
+
+struct ClientError;
+
+// What all processes know about the nodes of one remote, by their addresses. The functions may block.
+class Reachability {
+ public:
+  virtual ~Reachability() = default;
+  virtual std::set<std::string> unreachable() = 0;
+  virtual void set_reachable(const std::string& host, bool reachable) = 0;
+};
+
+class MultiClient final : public ApiRequester {
+ public:
+  struct Node {
+    std::string host;
+    std::shared_ptr<ApiRequester> client;
+  };
+
+  // There must be a node.
+  MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> known);
+
+  // Goes on to the next node when nothing was sent to this one, and with requests that only read also when no answer
+  // came. So nothing is done twice. Nodes known as unreachable are asked last.
+  Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
+
+ private:
+  struct Choice {
+    std::size_t node;
+    bool doubtful = false;  // known as unreachable
+  };
+  std::optional<Choice> choose(const std::vector<bool>& tried, const std::set<std::string>& unreachable) const;
+  Async<std::set<std::string>> report(std::size_t node, bool reachable) const;
+
+  const std::vector<Node> nodes_;
+  const std::shared_ptr<Reachability> known_;
+  std::atomic<std::size_t> current_ = 0;  // where requests start
+};
+
+}  // namespace client

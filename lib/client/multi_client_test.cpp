@@ -1,0 +1,122 @@
+#include "client/multi_client.hpp"
+
+#include <gmock/gmock.h>
+
+#include "client/client_error.hpp"
+#include "http/client.hpp"
+
+namespace client {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre, testing::IsEmpty;
+
+struct Known : Reachability {
+  std::set<std::string> unreachable() override { return hosts; }
+  void set_reachable(const std::string& host, bool reachable) override {
+    if (reachable)
+      hosts.erase(host);
+    else
+      hosts.insert(host);
+  }
+  std::set<std::string> hosts;
+};
+
+enum class Mood { answers, refuses, breaks, hangs, forbids, distrusted };
+
+// Three nodes, a to c, and what each of them does with the calls that it gets.
+class MultiClientTest : public testing::Test {
+ protected:
+  struct Node : ApiRequester {
+    Node(MultiClientTest& owner, std::string host) : test(owner), name(std::move(host)) {}
+    Async<CollectedResponse> call(std::string, std::string, std::optional<std::string>) override {
+      test.calls += name;
+      switch (test.moods[name]) {
+        case Mood::answers:
+          co_return CollectedResponse{.body = name};
+        case Mood::refuses:
+          throw ClientError(ClientError::Connect, "refused by " + name);
+        case Mood::breaks:
+          throw ClientError(ClientError::Client, "broken by " + name);
+        case Mood::hangs:
+          throw ClientError(ClientError::TimedOut, "no answer from " + name);
+        case Mood::forbids:
+          throw ClientError::api(403, name);
+        case Mood::distrusted:
+          try {
+            throw http::TlsError(true, "bad certificate");
+          } catch (...) {
+            throw ClientError::with_cause(ClientError::Connect, "distrusted " + name);
+          }
+      }
+    }
+    MultiClientTest& test;
+    std::string name;
+  };
+
+  std::shared_ptr<MultiClient> make() {
+    std::vector<MultiClient::Node> nodes;
+    for (const std::string name : {"a", "b", "c"}) nodes.push_back({name, std::make_shared<Node>(*this, name)});
+    return std::make_shared<MultiClient>(std::move(nodes), known);
+  }
+  // Which nodes a call reached, and how it ended: "ab: b".
+  std::string call(MultiClient& client, std::string method = "GET") {
+    calls.clear();
+    std::string end;
+    try {
+      end = async::run(client.call(std::move(method), "/", {})).body;
+    } catch (const Error& error) {
+      end = error.message();
+    }
+    return calls + ": " + end;
+  }
+
+  std::map<std::string, Mood> moods;
+  std::string calls;
+  std::shared_ptr<Known> known = std::make_shared<Known>();
+};
+
+TEST_F(MultiClientTest, KeepsAnsweringAndPaysForADeadNodeOnce) {
+  const auto client = make();
+  moods = {{"a", Mood::refuses}, {"b", Mood::hangs}};
+  EXPECT_EQ(call(*client), "abc: c");
+  EXPECT_EQ(call(*client), "c: c");
+  EXPECT_THAT(known->hosts, ElementsAre("a", "b"));
+  EXPECT_EQ(call(*make()), "c: c");
+}
+
+TEST_F(MultiClientTest, NeverRunsAnActionTwice) {
+  for (const Mood mood : {Mood::breaks, Mood::hangs}) {
+    known->hosts.clear();
+    const auto client = make();
+    moods = {{"a", Mood::refuses}, {"b", mood}};
+    EXPECT_EQ(call(*client, "POST"), mood == Mood::hangs ? "ab: no answer from b" : "ab: broken by b");
+    EXPECT_EQ(call(*client, "POST"), "c: c");
+  }
+}
+
+TEST_F(MultiClientTest, LeavesAnswersAndWrongCertificatesToItsCaller) {
+  const auto client = make();
+  moods = {{"a", Mood::distrusted}};
+  EXPECT_EQ(call(*client), "a: distrusted a");
+  moods = {{"a", Mood::forbids}};
+  EXPECT_EQ(call(*client), "a: api error (status = 403: a)");
+  EXPECT_THAT(known->hosts, IsEmpty());
+}
+
+TEST_F(MultiClientTest, AsksNodesKnownAsUnreachableLast) {
+  known->hosts = {"b"};
+  const auto client = make();
+  moods = {{"a", Mood::hangs}, {"c", Mood::refuses}};
+  EXPECT_EQ(call(*client), "acb: b");
+  EXPECT_THAT(known->hosts, ElementsAre("a", "c"));
+  EXPECT_EQ(call(*client), "b: b");
+
+  moods["b"] = Mood::breaks;
+  EXPECT_EQ(call(*client), "bca: no answer from a");
+  moods = {};
+  EXPECT_EQ(call(*client).size(), 4u);  // starts with one of them all the same
+}
+
+}  // namespace
+}  // namespace client

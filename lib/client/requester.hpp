@@ -1,0 +1,24 @@
+// Who carries calls to a remote: the client of one node, or the one that knows all nodes.
+#pragma once
+#include <optional>
+
+#include "async/async.hpp"
+
+namespace client {
+
+struct CollectedResponse {
+  int status = 200;
+  std::optional<std::string> content_type;
+  std::string body;
+};
+
+class ApiRequester {
+ public:
+  virtual ~ApiRequester() = default;
+
+  // `path` begins with a slash and may hold a query; `body` is JSON text. Returns what was answered with a status that
+  // means success, and throws a ClientError otherwise. The requester must outlive the call.
+  virtual Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) = 0;
+};
+
+}  // namespace client
