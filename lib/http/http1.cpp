@@ -124,7 +124,7 @@ static Async<void> write_pieces(Socket& socket, Body body, std::optional<std::ui
 Async<void> write_message(Socket& socket, std::string head, Body body, bool chunks) {
   const auto size = body.size();
   if (size) {
-    fmt::format_to(std::back_inserter(head), "Content-Length: {}\r\n\r\n", *size);
+    head.append("Content-Length: ").append(std::to_string(*size)).append("\r\n\r\n");
   } else {
     head += chunks ? "Transfer-Encoding: chunked\r\n\r\n" : "\r\n";
   }

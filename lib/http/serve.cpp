@@ -105,8 +105,12 @@ Async<Request> take_request(std::shared_ptr<Exchange> exchange, SocketAddress pe
   co_return request;
 }
 
-Async<void> send(Socket& socket, Response response, bool to_head, int version, bool last) {
-  std::string head = fmt::format("HTTP/1.1 {} {}\r\n", response.status, reason_phrase(response.status));
+// Plain functions put the texts together: what a coroutine keeps on its stack stays in memory while it waits.
+std::string head_of(const Response& response, int version, bool last) {
+  std::string head;
+  head.reserve(512);
+  head.append("HTTP/1.1 ").append(std::to_string(response.status)).append(" ");
+  head.append(reason_phrase(response.status)).append("\r\n");
   append_headers(head, response.headers);
   if (!response.headers.find("Date")) head.append("Date: ").append(date_now()).append("\r\n");
   if (response.status == 101) {
@@ -117,11 +121,16 @@ Async<void> send(Socket& socket, Response response, bool to_head, int version, b
   } else if (version < 11) {
     head += "Connection: keep-alive\r\n";
   }
+  return head;
+}
 
+Async<void> send(Socket& socket, Response response, bool to_head, int version, bool last) {
+  std::string head = head_of(response, version, last);
   if (response.status < 200 || response.status == 204 || response.status == 304) {
     co_await socket.write(std::move(head) + "\r\n");
   } else if (to_head) {
-    if (const auto size = response.body.size()) head += fmt::format("Content-Length: {}\r\n", *size);
+    if (const auto size = response.body.size())
+      head.append("Content-Length: ").append(std::to_string(*size)).append("\r\n");
     co_await socket.write(std::move(head) + "\r\n");
   } else {
     co_await write_message(socket, std::move(head), std::move(response.body), version >= 11);

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 constexpr auto kTick = 1s;
 constexpr auto kLastIdle = 5s;
 constexpr auto kStall = 60s;
+constexpr std::size_t kKept = 1024;  // buffer of an idle connection
 constexpr std::size_t kLong = 8192;
 
 // One for each loop.
@@ -140,7 +141,7 @@ Async<void> Socket::finish() {
 
 Async<void> Socket::wait_for_input() {
   if (!input.empty() || (tls_ && SSL_has_pending(tls_.get()))) co_return;
-  std::string().swap(input);
+  if (input.capacity() > kKept) std::string().swap(input);
   co_await wait(Handle::wait_read);
 }
 
