@@ -59,6 +59,10 @@ TEST(Tickets, EncodeTheirDataAndBindMore) {
   std::string text = AuthTicket("ZEK", "!tfa!{\"a\":\n}").sign(keys.signer, "eve@pam");
   EXPECT_THAT(text, StartsWith("ZEK:!tfa!{\"a\"%3A%0A}:"));
   EXPECT_EQ(AuthTicket::parse(text).verify(keys.verifier, "ZEK", "eve@pam", kSecondFactorAge), "!tfa!{\"a\":\n}");
+  for (const char* name : {"%61dmin@corp", "100%@corp", "%C3%A4@corp", "\u00E4@corp"}) {
+    std::string ticket = AuthTicket("ZEK", name).sign(keys.signer);
+    EXPECT_EQ(AuthTicket::parse(ticket).verify(keys.verifier, "ZEK", {}, kLoginAge), name) << ticket;
+  }
   Userid user = Userid::parse("eve@pam");
   std::string terminal = new_terminal_ticket().sign(keys.signer, terminal_binding(user, "/nodes/a", 5900));
   EXPECT_THAT(terminal, StartsWith("ZEKTERM::"));

@@ -14,11 +14,12 @@
 namespace auth_api {
 namespace {
 
+// "%" too: otherwise the ticket of a user named "%61dmin" would read as one of "admin".
 std::string encode(std::string_view text) {
   std::string out;
   for (char c : text) {
     auto byte = static_cast<unsigned char>(c);
-    if (byte < 0x20 || byte == ':' || byte >= 0x7F)
+    if (byte < 0x20 || byte == ':' || byte == '%' || byte >= 0x7F)
       out += fmt::format("%{:02X}", byte);
     else
       out += c;

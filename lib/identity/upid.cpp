@@ -22,37 +22,6 @@ constinit const text::Regex upid_pattern{
 
 namespace {
 
-std::string escape(std::string_view text) {
-  std::string out;
-  for (unsigned char c : text) {
-    if (c == '/') {
-      out += '-';
-    } else if (std::isalnum(c) || c == '_' || (c == '.' && !out.empty())) {
-      out += static_cast<char>(c);
-    } else {
-      fmt::format_to(std::back_inserter(out), "\\x{:02x}", c);
-    }
-  }
-  return out;
-}
-
-std::string unescape(std::string_view text) {
-  std::string out;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    if (text[i] != '\\') {
-      out += text[i] == '-' ? '/' : text[i];
-      continue;
-    }
-    if (text.size() - i < 4 || text[i + 1] != 'x') throw Error("error in escape sequence");
-    auto byte = text::from_hex(text.substr(i + 2, 2));
-    if (!byte) throw Error("got invalid hex digit");
-    out += *byte;
-    i += 3;
-  }
-  if (!text::is_utf8(out)) throw Error("invalid UTF-8 in worker id");
-  return out;
-}
-
 template <class Number>
 Number parse_hex(std::string_view field, std::string_view upid) {
   Number value{};
@@ -70,6 +39,37 @@ std::string node_name() {
 }
 
 }  // namespace
+
+std::string escape_worker_id(std::string_view id) {
+  std::string out;
+  for (unsigned char c : id) {
+    if (c == '/') {
+      out += '-';
+    } else if (std::isalnum(c) || c == '_' || (c == '.' && !out.empty())) {
+      out += static_cast<char>(c);
+    } else {
+      fmt::format_to(std::back_inserter(out), "\\x{:02x}", c);
+    }
+  }
+  return out;
+}
+
+std::string unescape_worker_id(std::string_view field) {
+  std::string out;
+  for (std::size_t i = 0; i < field.size(); ++i) {
+    if (field[i] != '\\') {
+      out += field[i] == '-' ? '/' : field[i];
+      continue;
+    }
+    if (field.size() - i < 4 || field[i + 1] != 'x') throw Error("error in escape sequence");
+    auto byte = text::from_hex(field.substr(i + 2, 2));
+    if (!byte) throw Error("got invalid hex digit");
+    out += *byte;
+    i += 3;
+  }
+  if (!text::is_utf8(out)) throw Error("invalid UTF-8 in worker id");
+  return out;
+}
 
 std::uint64_t own_process_start() {
   static const std::uint64_t start = sys::read_proc_pid_stat(getpid()).start_time;
@@ -93,8 +93,8 @@ Upid create_upid(std::string worker_type, std::optional<std::string> worker_id, 
 
 std::string Upid::to_string() const {
   return fmt::format("UPID:{}:{:08X}:{:08X}:{:08X}:{:08X}:{}:{}:{}:", node, static_cast<std::uint32_t>(pid), pstart,
-                     task_id, static_cast<std::uint64_t>(starttime), worker_type, escape(worker_id.value_or("")),
-                     auth_id);
+                     task_id, static_cast<std::uint64_t>(starttime), worker_type,
+                     escape_worker_id(worker_id.value_or("")), auth_id);
 }
 
 // Identifiers name log files, so none may hold a slash; those that the system makes never do.
@@ -107,7 +107,7 @@ Upid Upid::parse(std::string_view text) {
           .task_id = parse_hex<std::uint64_t>(fields[4], text),
           .starttime = parse_hex<std::int64_t>(fields[5], text),
           .worker_type = std::string(fields[6]),
-          .worker_id = fields[7].empty() ? std::nullopt : std::optional(unescape(fields[7])),
+          .worker_id = fields[7].empty() ? std::nullopt : std::optional(unescape_worker_id(fields[7])),
           .auth_id = std::string(fields[8])};
 }
 

@@ -30,6 +30,10 @@ extern const text::Regex upid_pattern;
 // For a task that this process starts now.
 Upid create_upid(std::string worker_type, std::optional<std::string> worker_id, std::string auth_id);
 
+// How the identifiers of all kinds of tasks hold what a task works on: without colons, blanks and slashes.
+std::string escape_worker_id(std::string_view id);
+std::string unescape_worker_id(std::string_view field);
+
 // When this process started, as its identifiers say it.
 std::uint64_t own_process_start();
 
@@ -39,4 +43,5 @@ template <>
 struct schema::describe<identity::Upid> {
   static constexpr StringSchema text{
       .description = "Unique Process/Task Identifier", .min_length = 36, .format = &identity::upid_pattern};
+  static constexpr std::string_view expecting_type = "a valid UPID";
 };

@@ -173,7 +173,8 @@ struct ValueCodec<T> {
 };
 
 // Types with a text form of their own have T::parse(text) and to_string(), and describe<T>::text, a StringSchema.
-// With describe<T>::expecting, that text is reported in place of the parser's own error.
+// With describe<T>::expecting, that text is reported in place of the parser's own error; describe<T>::expecting_type is
+// only said of values that aren't strings.
 template <class T>
 concept TextForm = requires(const T& value) {
   { T::parse(std::string_view()) } -> std::same_as<T>;
@@ -191,6 +192,7 @@ struct ValueCodec<T> {
   static void read(json::Reader& in, const json::Token& token, T& value) {
     std::string_view expected = "a string";
     if constexpr (requires { describe<T>::expecting; }) expected = describe<T>::expecting;
+    if constexpr (requires { describe<T>::expecting_type; }) expected = describe<T>::expecting_type;
     if (token.kind != json::Token::string) in.refuse_type(token, expected);
     try {
       value = T::parse(token.text);
