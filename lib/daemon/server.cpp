@@ -31,6 +31,7 @@ sys::Fd inherited_listener(std::string_view number) {
   }
   if (descriptor > std::numeric_limits<int>::max() || fcntl(int(descriptor), F_SETFD, FD_CLOEXEC) < 0)
     throw Error("invalid file descriptor: {}", text::system_error(EBADF));
+  logging::debug("restoring socket from FD {}", number);
   return sys::Fd(int(descriptor));
 }
 
@@ -43,9 +44,11 @@ struct Serving {
 
 Async<void> serve(std::shared_ptr<Serving> own, sys::Fd listener) {
   try {
+    Async<void> service = own->service.serve(listener.get());
     logging::info("{}", own->service.greeting);
     notify_ready();
-    co_await own->service.serve(listener.release());
+    listener.release();
+    co_await std::move(service);
   } catch (...) {
     own->error = std::current_exception();
     logging::error("server error: {}", message_of(own->error));

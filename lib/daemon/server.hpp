@@ -11,7 +11,8 @@ struct Service {
   // Makes the listening socket (non-blocking, close-on-exec). Not called where the process before this one hands over
   // its.
   std::function<int()> listen;
-  // Serves on it, and owns it. Once a shutdown is requested it accepts no more, lets its connections finish and ends.
+  // Serves on it, and owns it. What the function does before it returns its coroutine is done before the service counts
+  // as up. Once a shutdown is requested it accepts no more, lets its connections finish and ends.
   std::function<Async<void>(int listener)> serve;
   std::string pid_file;  // rewritten when another process takes over
   std::string greeting;  // logged when the service is up

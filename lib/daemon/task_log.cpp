@@ -72,7 +72,7 @@ void TaskLogFile::write(logging::Level level, std::string_view message) {
   }
 }
 
-TaskState TaskLogFile::write_end(std::int64_t endtime, const std::exception_ptr& error) {
+TaskState TaskLogFile::end_state(std::int64_t endtime, const std::exception_ptr& error) {
   std::lock_guard lock(mutex_);
   TaskState state{.kind = TaskState::kOk, .endtime = endtime};
   if (error) {
@@ -82,6 +82,12 @@ TaskState TaskLogFile::write_end(std::int64_t endtime, const std::exception_ptr&
     state.kind = TaskState::kWarning;
     state.warnings = warnings_;
   }
+  return state;
+}
+
+TaskState TaskLogFile::write_end(std::int64_t endtime, const std::exception_ptr& error) {
+  TaskState state = end_state(endtime, error);
+  std::lock_guard lock(mutex_);
   write_line("TASK " + (error ? "ERROR: " + state.message : state.text()));
   file_.reset();  // what is still logged now would hide the end state
   return state;

@@ -16,7 +16,8 @@ class TaskLogFile final : public logging::TaskLog {
 
   void write(logging::Level level, std::string_view message) override;
 
-  // The end of the task: an error beats warnings, of which errors that were only logged count as some.
+  // How the task ends with this error or none, which beats warnings; errors that were only logged count as some.
+  TaskState end_state(std::int64_t endtime, const std::exception_ptr& error);
   TaskState write_end(std::int64_t endtime, const std::exception_ptr& error);
 
  private:

@@ -122,6 +122,10 @@ std::string spawn_worker_thread(NewTask task, BlockingTaskBody body) {
   });
 }
 
+TaskState create_task_state(const std::exception_ptr& error) {
+  return dynamic_cast<TaskLogFile&>(*logging::current_task_log).end_state(sys::epoch_i64(), error);
+}
+
 bool is_running_task(const identity::Upid& upid) { return find_running(upid) != nullptr; }
 
 void abort_local_worker(const identity::Upid& upid) {

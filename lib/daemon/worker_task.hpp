@@ -7,6 +7,7 @@
 #include <string>
 
 #include "async/async.hpp"
+#include "daemon/task_state.hpp"
 #include "identity/upid.hpp"
 #include "sys/file.hpp"
 
@@ -34,6 +35,9 @@ std::string spawn_worker_task(NewTask task, TaskBody body);
 // The same for a body that blocks.
 using BlockingTaskBody = std::function<void(const WorkerTask&)>;
 std::string spawn_worker_thread(NewTask task, BlockingTaskBody body);
+
+// How the task that calls this would end now, with this error or none; for bodies that keep a record of it.
+TaskState create_task_state(const std::exception_ptr& error);
 
 // Only tasks of this process that have not ended.
 bool is_running_task(const identity::Upid& upid);

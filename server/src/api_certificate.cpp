@@ -1,5 +1,7 @@
 #include "server/src/api_certificate.hpp"
 
+#include "daemon/command_socket.hpp"
+#include "server/src/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/host.hpp"
 #include "sys/read.hpp"
@@ -42,6 +44,10 @@ void regenerate_self_signed_certificate(bool force) {
     return;
   write_api_certificate_files(
       acme::create_self_signed_certificate("Quorvex Fleet Console", sys::nodename(), read_search_domain()));
+}
+
+Async<void> send_reload_certificate_command() {
+  co_await daemons::send_control_command(daemons::read_pid_file(kApiPidFile), "reload-certificate");
 }
 
 }  // namespace server

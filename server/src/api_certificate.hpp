@@ -1,6 +1,7 @@
 // The certificate that the API daemon serves with.
 #pragma once
 #include "acme/certificate.hpp"
+#include "async/async.hpp"
 
 namespace server {
 
@@ -12,5 +13,8 @@ void write_api_certificate_files(const acme::CertificatePair& pair);
 
 // Keeps what exists unless forced.
 void regenerate_self_signed_certificate(bool force);
+
+// Has the running API daemon serve new connections with the files as they are now. Throws where it can't.
+Async<void> send_reload_certificate_command();
 
 }  // namespace server

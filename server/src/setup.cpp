@@ -22,7 +22,11 @@ void create_directories() {
   };
   for (const auto& [path, mode, owner] : directories) sys::create_directory_checked(path, {mode, owner, api.gid}, true);
   sys::CreateOptions job_states{0750, api.uid, api.gid};
-  sys::create_path("/var/lib/quorvex-fleet-console/jobstates", job_states, job_states);
+  try {
+    sys::create_path("/var/lib/quorvex-fleet-console/jobstates", job_states, job_states);
+  } catch (const Error& error) {
+    throw Error("unable to create job state dir - {}", error.message());
+  }
 }
 
 static void make(std::string_view what, void (*generate)()) {

@@ -6,6 +6,7 @@
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
 #include "server/src/api/root.hpp"
+#include "server/src/pages.hpp"
 #include "sys/directory.hpp"
 #include "sys/log_file.hpp"
 
@@ -18,7 +19,7 @@ sys::CreateOptions owned_by_api_user() {
 }
 
 std::function<void(std::string)> open_log(const std::string& name, bool timed, daemons::CommandSocket& commands) {
-  std::filesystem::path path = "/var/log/quorvex-fleet-console/api/" + name + ".log";
+  std::filesystem::path path = fmt::format("{}/{}.log", kHttpLogDirectory, name);
   sys::CreateOptions options = owned_by_api_user();
   if (!std::filesystem::exists(path.parent_path())) sys::create_path(path.parent_path(), {}, options);
   auto log = std::make_shared<sys::LogFileWriter>(path, options, timed);
@@ -53,7 +54,7 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentTy
   auto config = std::make_shared<rest_server::ApiConfig>();
   config->environment = environment;
   config->api = &api::root;
-  config->base_directory = "/usr/share/javascript/quorvex-fleet-console";
+  config->base_directory = kWebDirectory;
   config->check_auth = auth_api::check_request_auth;
   config->access_log = open_log("access", false, commands);
   config->auth_log = open_log("auth", true, commands);
@@ -63,9 +64,13 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentTy
 void start_control(daemons::CommandSocket commands, const std::string& pid_file) {
   daemons::init_worker_tasks("/var/log/quorvex-fleet-console", owned_by_api_user());
   daemons::write_pid_file(pid_file, getpid());
-  daemons::register_worker_task_commands(commands);
-  std::move(commands).spawn(daemons::last_worker_latch());
-  daemons::catch_signals(daemons::last_worker_latch());
+  try {
+    daemons::register_worker_task_commands(commands);
+    std::move(commands).spawn(daemons::last_worker_latch());
+    daemons::catch_signals(daemons::last_worker_latch());
+  } catch (const std::exception& error) {
+    throw Error("unable to start daemon - {}", error.what());
+  }
 }
 
 }  // namespace server

@@ -5,6 +5,10 @@
 
 namespace server {
 
+inline constexpr const char* kApiPidFile = "/run/quorvex-fleet-console/api.pid";
+inline constexpr const char* kPrivilegedPidFile = "/run/quorvex-fleet-console/priv.pid";
+inline constexpr const char* kHttpLogDirectory = "/var/log/quorvex-fleet-console/api";
+
 // First thing in main(): an environment that programs started later can rely on, and the logger.
 void prepare_process();
 

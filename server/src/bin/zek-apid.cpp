@@ -6,21 +6,21 @@
 #include "logging/log.hpp"
 #include "rest-server/rest.hpp"
 #include "server/src/api_certificate.hpp"
+#include "server/src/jobs/jobs.hpp"
+#include "server/src/pages.hpp"
 #include "server/src/startup.hpp"
 #include "sys/users.hpp"
 
 namespace {
 
 constexpr std::uint16_t kPort = 8443;
-constexpr const char* kPidFile = "/run/quorvex-fleet-console/api.pid";
 
 Async<http::Response> ask_privileged_daemon(http::Request request) {
   return http::send_over_unix_socket("/run/quorvex-fleet-console/priv.sock", std::move(request));
 }
 
 void refuse_other_users() {
-  sys::SystemUser api = sys::lookup_api_user();
-  if (geteuid() != api.uid || getegid() != api.gid)
+  if (geteuid() != sys::lookup_api_user().uid || getegid() != sys::lookup_api_group())
     throw Error("api not running as api user or group (got uid {} gid {})", geteuid(), getegid());
 }
 
@@ -28,7 +28,9 @@ Async<void> run() {
   refuse_other_users();
   auth_api::init_auth(false);
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
+  auto index_page = server::load_pages();
   auto config = server::make_api_config(router::RpcEnvironmentType::api_daemon, commands);
+  config->index_page = std::move(index_page);
   config->privileged_daemon = ask_privileged_daemon;
   config->aliases = {{"qrcodejs", "/usr/share/javascript/qrcodejs"},
                      {"fontawesome", "/usr/share/fonts-font-awesome"},
@@ -39,10 +41,17 @@ Async<void> run() {
 
   auto tls = std::make_shared<http::TlsAcceptorSlot>(server::kCertificateKeyFile, server::kCertificateFile);
   commands.register_command("reload-certificate", [tls](const JsonValue*) {
-    tls->reload();
+    logging::info("reloading certificate");
+    try {
+      tls->reload();
+    } catch (const std::exception& error) {
+      logging::error("error reloading certificate: {}", error.what());
+      throw;
+    }
     return JsonValue();
   });
-  server::start_control(std::move(commands), kPidFile);
+  server::start_control(std::move(commands), server::kApiPidFile);
+  server::start_background_jobs();
 
   http::AcceptorSettings settings{.debug = std::getenv("QUORVEX_DEBUG") != nullptr};
   http::Service service = rest_server::api_service(config);
@@ -51,7 +60,7 @@ Async<void> run() {
   };
   co_await daemons::run_service({.listen = [] { return daemons::listen_on_port(kPort); },
                                  .serve = serve,
-                                 .pid_file = kPidFile,
+                                 .pid_file = server::kApiPidFile,
                                  .greeting = fmt::format("service ready and listening at [::]:{}", kPort)});
 }
 

@@ -10,6 +10,7 @@
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
 #include "rest-server/rest.hpp"
+#include "server/src/pages.hpp"
 #include "server/src/setup.hpp"
 #include "server/src/startup.hpp"
 #include "sys/directory.hpp"
@@ -18,7 +19,6 @@
 namespace {
 
 constexpr const char* kSocket = "/run/quorvex-fleet-console/priv.sock";
-constexpr const char* kPidFile = "/run/quorvex-fleet-console/priv.pid";
 
 int listen_on_socket() {
   if (unlink(kSocket) != 0 && errno != ENOENT) throw SystemError();
@@ -60,15 +60,15 @@ Async<void> serve(int listener, http::Service service) {
 Async<void> run() {
   auth_api::init_auth(true);
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
+  keep_index_page_present(server::kWebDirectory);
   auto config = server::make_api_config(router::RpcEnvironmentType::privileged_daemon, commands);
   config->trust_forwarded = true;
-  keep_index_page_present(config->base_directory);
-  server::start_control(std::move(commands), kPidFile);
+  server::start_control(std::move(commands), server::kPrivilegedPidFile);
 
   http::Service service = rest_server::api_service(config);
   co_await daemons::run_service({.listen = listen_on_socket,
                                  .serve = [service](int listener) { return serve(listener, service); },
-                                 .pid_file = kPidFile,
+                                 .pid_file = server::kPrivilegedPidFile,
                                  .greeting = "created socket, notifying readiness to systemd and starting API server"});
 }
 
@@ -78,8 +78,8 @@ int main(int argc, char** argv) {
   server::prepare_process();
   try {
     server::create_directories();
-  } catch (const std::exception& error) {
-    fmt::print(stderr, "Error: {}\n", error.what());
+  } catch (const std::exception&) {
+    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
     return 1;
   }
   for (std::string_view argument : std::span(argv, static_cast<std::size_t>(argc)).subspan(1)) {
