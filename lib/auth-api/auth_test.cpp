@@ -1,7 +1,13 @@
+#include <filesystem>
 #include <gmock/gmock.h>
 
 #include "auth-api/request_auth.hpp"
+#include "sys/command.hpp"
+#include "sys/digest.hpp"
+#include "sys/file.hpp"
+#include "sys/read.hpp"
 #include "sys/time.hpp"
+#include "text/base64.hpp"
 
 using identity::Userid;
 using testing::HasSubstr;
@@ -21,8 +27,8 @@ std::string failure(auto f) {
 
 struct Keys {
   AuthKey key = AuthKey::generate_ed25519();
-  AuthKeyring signer{AuthKey::private_key_from_pem(key.private_key_to_pem()), true};
-  AuthKeyring verifier{AuthKey::public_key_from_pem(key.public_key_to_pem()), false};
+  AuthKeyring signer{.signing_key = AuthKey::private_key_from_pem(key.private_key_to_pem())};
+  AuthKeyring verifier{.verification_keys = {AuthKey::public_key_from_pem(key.public_key_to_pem())}};
 };
 
 TEST(Tickets, ProveWhatWasSigned) {
@@ -82,9 +88,67 @@ TEST(Tickets, SayWhatIsWrongWithTheirForm) {
   for (auto [text, message] : cases) EXPECT_EQ(failure([&] { AuthTicket::parse(text); }), message) << text;
 }
 
+TEST(Keyrings, AcceptWhatAnyOfTheirKeysSigned) {
+  AuthKey first = AuthKey::generate_ed25519(), second = AuthKey::hmac_key("secret"), third = AuthKey::hmac_key("other");
+  AuthKeyring ring{.signing_key = first, .verification_keys = {second}};
+  EXPECT_TRUE(ring.verify(ring.sign("data"), "data"));
+  EXPECT_TRUE(ring.verify(second.sign("data"), "data"));
+  EXPECT_FALSE(ring.verify(third.sign("data"), "data"));
+  EXPECT_FALSE(ring.verify(second.sign("data").substr(1), "data"));
+  EXPECT_FALSE(ring.verify("", "data"));
+  EXPECT_THROW(AuthKey::hmac_key(""), Error);
+}
+
+// Keys and signatures are those of the openssl program.
+struct OpenSsl : testing::Test {
+  std::string pattern = std::filesystem::temp_directory_path() / "auth-XXXXXX";
+  std::filesystem::path directory = mkdtemp(pattern.data());
+  ~OpenSsl() override { std::filesystem::remove_all(directory); }
+
+  std::string file(const char* name, std::string_view content) {
+    sys::replace_file_atomically(directory / name, content, {.mode = 0600}, false);
+    return directory / name;
+  }
+  std::string run(std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), "openssl");
+    return sys::run_command({.arguments = std::move(arguments)});
+  }
+};
+
+TEST_F(OpenSsl, VerifiesTicketsWithThePublicKeyFile) {
+  std::pair<std::string, std::vector<std::string>> kinds[] = {
+      {"ED25519", {}}, {"RSA", {"-digest", "sha256"}}, {"EC", {"-digest", "sha256"}}};
+  for (const auto& [kind, digest] : kinds) {
+    std::vector<std::string> generate{"genpkey", "-algorithm", kind};
+    if (kind == "EC") generate.insert(generate.end(), {"-pkeyopt", "ec_paramgen_curve:P-256"});
+    AuthKey key = AuthKey::private_key_from_pem(run(generate));
+    std::string ticket = AuthTicket("ZEK", "root@pam").sign({.signing_key = key});
+    std::size_t end = ticket.find("::");
+
+    AuthKeyring verifier{.verification_keys = {AuthKey::public_key_from_pem(key.public_key_to_pem())}};
+    EXPECT_EQ(AuthTicket::parse(ticket).verify(verifier, "ZEK", {}, kLoginAge), "root@pam") << kind;
+    EXPECT_FALSE(verifier.verify("no signature", "data")) << kind;
+
+    std::vector<std::string> verify{"pkeyutl", "-verify", "-rawin", "-pubin"};
+    verify.insert(verify.end(), {"-inkey", file("public", key.public_key_to_pem())});
+    verify.insert(verify.end(), {"-in", file("text", ticket.substr(0, end))});
+    verify.insert(verify.end(), {"-sigfile", file("signature", *text::from_base64(ticket.substr(end + 2)))});
+    verify.insert(verify.end(), digest.begin(), digest.end());
+    EXPECT_THAT(run(verify), HasSubstr("Verified Successfully")) << kind;
+  }
+}
+
+TEST_F(OpenSsl, MakesTheSameCsrfTokens) {
+  sys::StoppedClock clock(1'600'000'000);
+  std::string token = make_csrf_token(AuthKey::hmac_key("secret"), Userid::parse("root@pam"));
+  std::string mac =
+      run({"dgst", "-sha3-256", "-mac", "HMAC", "-macopt", "key:secret", "-r", file("text", "5F5E1000:root@pam:")});
+  EXPECT_EQ(token, "5F5E1000:" + text::to_base64(*text::from_hex(mac.substr(0, 64))).substr(0, 43));
+}
+
 TEST(CsrfTokens, BelongToOneUserForATime) {
   sys::StoppedClock clock(1'600'000'000);
-  std::string secret(64, 'k');
+  AuthKey secret = AuthKey::hmac_key("secret");
   Userid alice = Userid::parse("alice@pam"), bob = Userid::parse("bob@pam");
   std::string token = make_csrf_token(secret, alice);
   auto verify = [&](const Userid& user, std::string_view some) {
@@ -92,6 +156,8 @@ TEST(CsrfTokens, BelongToOneUserForATime) {
   };
   EXPECT_EQ(verify(alice, token), "no error");
   EXPECT_EQ(verify(alice, "5f5e1000" + token.substr(8)), "no error");
+  std::string older = text::to_base64(sys::sha256("5F5E1000:alice@pam:secret")).substr(0, 43);
+  EXPECT_EQ(verify(alice, "5F5E1000:" + older), "no error");
   EXPECT_EQ(verify(bob, token), "invalid csrf token - invalid signature.");
   EXPECT_EQ(verify(alice, "a:b:c"), "invalid csrf token - format error - wrong number of parts.");
   clock.set(1'600'007'201);

@@ -1,5 +1,6 @@
 #include "auth-api/keys.hpp"
 
+#include <algorithm>
 #include <filesystem>
 #include <openssl/err.h>
 #include <openssl/evp.h>
@@ -35,6 +36,7 @@ std::string to_pem(auto write) {
 }
 
 const unsigned char* bytes(std::string_view text) { return reinterpret_cast<const unsigned char*>(text.data()); }
+unsigned char* writable_bytes(std::string& text) { return reinterpret_cast<unsigned char*>(text.data()); }
 
 std::string read_key_file(const char* path) {
   try {
@@ -68,6 +70,14 @@ AuthKey AuthKey::generate_ed25519() {
   return AuthKey(key);
 }
 
+AuthKey AuthKey::hmac_key(std::string_view secret) {
+  // Anybody could sign with an empty one.
+  if (secret.empty()) throw Error("failed to create hmac key from bytes - the secret is empty");
+  EVP_PKEY* key = EVP_PKEY_new_raw_private_key(EVP_PKEY_HMAC, nullptr, bytes(secret), secret.size());
+  if (!key) throw openssl_error("failed to create hmac key from bytes - ");
+  return AuthKey(key);
+}
+
 std::string AuthKey::private_key_to_pem() const {
   return to_pem(
       [&](BIO* out) { return PEM_write_bio_PKCS8PrivateKey(out, key_.get(), nullptr, nullptr, 0, nullptr, nullptr); });
@@ -77,41 +87,64 @@ std::string AuthKey::public_key_to_pem() const {
   return to_pem([&](BIO* out) { return PEM_write_bio_PUBKEY(out, key_.get()); });
 }
 
-// Ed25519 takes the data as it is; the others sign its SHA-256.
-static const EVP_MD* digest_for(const EVP_PKEY* key) { return EVP_PKEY_is_a(key, "ED25519") ? nullptr : EVP_sha256(); }
+std::string AuthKey::hmac_secret() const {
+  std::size_t size = 0;
+  std::string secret;
+  if (EVP_PKEY_get_raw_private_key(key_.get(), nullptr, &size) == 1) secret.resize(size);
+  if (EVP_PKEY_get_raw_private_key(key_.get(), writable_bytes(secret), &size) != 1)
+    throw openssl_error("could not get raw bytes of HMAC key - ");
+  return secret;
+}
 
-std::string AuthKey::sign(std::string_view data) const {
+static const char* digest_for(const EVP_PKEY* key, const char* wanted) {
+  return EVP_PKEY_is_a(key, "ED25519") ? nullptr : wanted;
+}
+
+std::string AuthKey::sign(std::string_view data, const char* digest) const {
   std::unique_ptr<EVP_MD_CTX, Free> context(EVP_MD_CTX_new());
-  if (EVP_DigestSignInit(context.get(), nullptr, digest_for(key_.get()), nullptr, key_.get()) != 1)
+  if (EVP_DigestSignInit_ex(context.get(), nullptr, digest_for(key_.get(), digest), nullptr, nullptr, key_.get(),
+                            nullptr) != 1)
     throw openssl_error("could not create private key signer - ");
-  std::size_t size = static_cast<std::size_t>(EVP_PKEY_get_size(key_.get()));
-  std::string signature(size, '\0');
-  if (EVP_DigestSign(context.get(), reinterpret_cast<unsigned char*>(signature.data()), &size, bytes(data),
-                     data.size()) != 1)
+  std::size_t size = 0;
+  std::string signature;
+  if (EVP_DigestSign(context.get(), nullptr, &size, bytes(data), data.size()) == 1) signature.resize(size);
+  if (EVP_DigestSign(context.get(), writable_bytes(signature), &size, bytes(data), data.size()) != 1)
     throw openssl_error("could not sign with private key - ");
   signature.resize(size);
   return signature;
 }
 
-bool AuthKey::verify(std::string_view signature, std::string_view data) const {
+bool AuthKey::verify(std::string_view signature, std::string_view data, const char* digest) const {
+  if (EVP_PKEY_is_a(key_.get(), "HMAC")) return sys::equal_secrets(signature, sign(data, digest));
   std::unique_ptr<EVP_MD_CTX, Free> context(EVP_MD_CTX_new());
-  if (EVP_DigestVerifyInit(context.get(), nullptr, digest_for(key_.get()), nullptr, key_.get()) != 1)
+  if (EVP_DigestVerifyInit_ex(context.get(), nullptr, digest_for(key_.get(), digest), nullptr, nullptr, key_.get(),
+                              nullptr) != 1)
     throw openssl_error("failed to create openssl verifier - ");
   int result = EVP_DigestVerify(context.get(), bytes(signature), signature.size(), bytes(data), data.size());
   ERR_clear_error();  // a signature that isn't one is simply wrong
   return result == 1;
 }
 
+std::string AuthKeyring::sign(std::string_view data) const {
+  if (!signing_key) throw Error("no private key available for signing");
+  return signing_key->sign(data);
+}
+
+bool AuthKeyring::verify(std::string_view signature, std::string_view data) const {
+  auto accepts = [&](const AuthKey& key) { return key.verify(signature, data); };
+  return (signing_key && accepts(*signing_key)) || std::ranges::any_of(verification_keys, accepts);
+}
+
 AuthKeyring load_keyring(bool may_sign) {
-  if (may_sign) return {AuthKey::private_key_from_pem(read_key_file(kPrivateKeyFile)), true};
-  return {AuthKey::public_key_from_pem(read_key_file(kPublicKeyFile)), false};
+  if (may_sign) return {.signing_key = AuthKey::private_key_from_pem(read_key_file(kPrivateKeyFile))};
+  return {.verification_keys = {AuthKey::public_key_from_pem(read_key_file(kPublicKeyFile))}};
 }
 
 // Base64 without padding; any other content is the secret itself.
-std::string load_csrf_secret() {
+AuthKey load_csrf_secret() {
   std::string content = read_key_file(kCsrfKeyFile);
   auto decoded = content.ends_with('=') ? std::nullopt : text::from_base64(content);
-  return decoded.value_or(content);
+  return AuthKey::hmac_key(decoded.value_or(content));
 }
 
 void generate_auth_key() {

@@ -14,7 +14,7 @@ using identity::Userid;
 
 struct Context {
   AuthKeyring keyring;
-  std::string csrf_secret;
+  AuthKey csrf_secret;
 };
 std::optional<Context> context;
 
@@ -63,9 +63,12 @@ TokenHeader parse_token(std::string_view token, const CachedUserInfo& users) {
 
 }  // namespace
 
-void init_auth(bool privileged) { context.emplace(load_keyring(privileged), load_csrf_secret()); }
+void init_auth(bool privileged) {
+  if (context) throw Error("auth context setup twice");
+  context.emplace(load_keyring(privileged), load_csrf_secret());
+}
 const AuthKeyring& keyring() { return get_context().keyring; }
-const std::string& csrf_secret() { return get_context().csrf_secret; }
+const AuthKey& csrf_secret() { return get_context().csrf_secret; }
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name) {
   for (std::string_view piece : text::split(header, ';')) {

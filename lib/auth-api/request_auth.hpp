@@ -11,7 +11,7 @@ inline constexpr std::string_view kTokenScheme = "ZEKAPIToken";
 // Loads the keys of this process; before the first request. Only the privileged daemon may sign tickets.
 void init_auth(bool privileged);
 const AuthKeyring& keyring();
-const std::string& csrf_secret();
+const AuthKey& csrf_secret();
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name);
 // The ticket in the request's cookies; the one that scripts can't read comes first.

@@ -1,8 +1,6 @@
 #include "auth-api/ticket.hpp"
 
 #include <charconv>
-#include <openssl/evp.h>
-#include <openssl/hmac.h>
 
 #include "sys/digest.hpp"
 #include "sys/password.hpp"
@@ -57,29 +55,21 @@ std::int64_t parse_time(std::string_view text, std::string_view what) {
   return time;
 }
 
-std::string hmac_sha3(const std::string& secret, std::string_view data) {
-  std::string out(EVP_MAX_MD_SIZE, '\0');
-  unsigned size = 0;
-  HMAC(EVP_sha3_256(), secret.data(), static_cast<int>(secret.size()),
-       reinterpret_cast<const unsigned char*>(data.data()), data.size(), reinterpret_cast<unsigned char*>(out.data()),
-       &size);
-  out.resize(size);
-  return out;
-}
+constexpr const char* kCsrfDigest = "SHA3-256";
 
 std::string csrf_data(std::int64_t time, const identity::Userid& user) {
   return fmt::format("{:08X}:{}:", static_cast<std::uint64_t>(time), user.to_string());
 }
 
-void check_csrf_token(const std::string& secret, const identity::Userid& user, std::string_view token, AgeWindow ages) {
+void check_csrf_token(const AuthKey& secret, const identity::Userid& user, std::string_view token, AgeWindow ages) {
   std::vector<std::string_view> parts = text::split(token, ':');
   if (parts.size() != 2) throw Error("format error - wrong number of parts.");
   std::string signature = from_base64(parts[1], "could not base64 decode csrf signature - ");
   std::int64_t time = parse_time(parts[0], "timestamp format error - ");
   std::string data = csrf_data(time, user);
   // Tokens made before an update are still signed the way they were then.
-  if (!sys::equal_secrets(signature, hmac_sha3(secret, data)) &&
-      !sys::equal_secrets(signature, sys::sha256(data + secret)))
+  if (!secret.verify(signature, data, kCsrfDigest) &&
+      !sys::equal_secrets(signature, sys::sha256(data + secret.hmac_secret())))
     throw Error("invalid signature.");
   std::int64_t age = sys::epoch_i64() - time;
   if (age < ages.min) throw Error("timestamp newer than expected.");
@@ -114,8 +104,11 @@ static std::string signed_text(std::string text, std::optional<std::string_view>
 }
 
 std::string AuthTicket::sign(const AuthKeyring& keyring, std::optional<std::string_view> bound) {
-  if (!keyring.may_sign) throw Error("error signing ticket: no private key available for signing");
-  signature_ = keyring.key.sign(signed_text(fields_, bound));
+  try {
+    signature_ = keyring.sign(signed_text(fields_, bound));
+  } catch (const Error& error) {
+    throw Error("error signing ticket: {}", error.message());
+  }
   return fields_ + "::" + base64(*signature_);
 }
 
@@ -126,7 +119,7 @@ std::string AuthTicket::verify(const AuthKeyring& keyring, std::string_view pref
   std::int64_t age = sys::epoch_i64() - time_;
   if (age < ages.min) throw Error("invalid ticket - timestamp newer than expected");
   if (age > ages.max) throw Error("invalid ticket - expired");
-  if (!keyring.key.verify(*signature_, signed_text(fields_, bound))) throw Error("ticket with invalid signature");
+  if (!keyring.verify(*signature_, signed_text(fields_, bound))) throw Error("ticket with invalid signature");
   return data_;
 }
 
@@ -141,12 +134,12 @@ void verify_terminal_ticket(std::string_view ticket, const AuthKeyring& keyring,
     throw Error("failed to parse contained ticket data: unexpected ticket data, should be empty");
 }
 
-std::string make_csrf_token(const std::string& secret, const identity::Userid& user) {
+std::string make_csrf_token(const AuthKey& secret, const identity::Userid& user) {
   std::int64_t now = sys::epoch_i64();
-  return fmt::format("{:08X}:{}", now, base64(hmac_sha3(secret, csrf_data(now, user))));
+  return fmt::format("{:08X}:{}", now, base64(secret.sign(csrf_data(now, user), kCsrfDigest)));
 }
 
-void verify_csrf_prevention_token(const std::string& secret, const identity::Userid& user, std::string_view token,
+void verify_csrf_prevention_token(const AuthKey& secret, const identity::Userid& user, std::string_view token,
                                   AgeWindow ages) {
   try {
     check_csrf_token(secret, user, token, ages);
