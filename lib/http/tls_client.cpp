@@ -41,11 +41,10 @@ bool accepts(const TlsOptions& options, const X509* own, const X509* failed) {
   if (shown == *options.fingerprint || fingerprint_of(failed) == *options.fingerprint) return true;
   logging::error("bad fingerprint: {}", shown.to_string());
   logging::error("expected fingerprint: {}", options.fingerprint->to_string());
-  logging::error(
-      "If this fingerprint has worked before, it is possible that it changed on the remote\n"
-      "side. This can happen, for example, if the remote rotates it's certificate regularly.\n"
-      "If you are sure no machine-in-the-middle attack (MitM) occured, it is safe to set the\n"
-      "above 'bad fingerpint' as the new fingerprint for the remote.");
+  logging::error("If this fingerprint has worked before, it is possible that it changed on the remote");
+  logging::error("side. This can happen, for example, if the remote rotates it's certificate regularly.");
+  logging::error("If you are sure no machine-in-the-middle attack (MitM) occured, it is safe to set the");
+  logging::error("above 'bad fingerpint' as the new fingerprint for the remote.");
   return false;
 }
 

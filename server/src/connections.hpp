@@ -1,0 +1,28 @@
+// The way to the remotes: ready clients that know where the nodes are, which certificates they have and who we are.
+// All functions read files on their first use of a remote.
+#pragma once
+#include "client/api_client.hpp"
+#include "client/multi_client.hpp"
+#include "zek-config/remotes.hpp"
+
+namespace server {
+
+// Throws 404 "no such remote '{}'".
+const zek_config::Remote& lookup_remote(const zek_config::Remotes& remotes, std::string_view id);
+
+// The remote as a whole, whichever of its nodes answers. All callers share one client and its open connections for as
+// long as the configuration stays the same.
+std::shared_ptr<client::ApiRequester> connect_to_remote(const zek_config::Remote& remote);
+
+// One node: the first, or the one configured with exactly this address.
+std::shared_ptr<client::ApiClient> connect_to_endpoint(const zek_config::Remote& remote,
+                                                       const std::optional<std::string>& endpoint = {});
+
+// The same for a remote that isn't configured yet. Where it names a user and no API token, this logs in with its token
+// as the password.
+Async<std::shared_ptr<client::ApiClient>> login_remote(zek_config::Remote remote);
+
+// Throws unless this is a backup server.
+std::shared_ptr<client::ApiClient> connect_to_backup_server(std::string_view id);
+
+}  // namespace server

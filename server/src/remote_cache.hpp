@@ -1,0 +1,37 @@
+// What the system has learned about the nodes of the remotes. All its processes share it through one file.
+#pragma once
+#include <functional>
+
+#include "schema/record.hpp"
+#include "zek-api-types/enumerations.hpp"
+
+namespace server {
+
+struct HostInfo {
+  std::string hostname;
+  std::optional<std::string> node_name;  // what the node behind it calls itself, once that is known
+  bool reachable = true;                 // when it was last tried
+};
+
+struct RemoteMapping {
+  zek::RemoteType ty;
+  std::map<std::string, HostInfo> hosts;  // by host, as the remote's configuration has it
+  std::map<std::string, std::string> node_to_host;
+};
+
+struct RemoteMappingCache {
+  std::map<std::string, RemoteMapping> remotes;  // by id
+
+  const HostInfo* lookup_host(const std::string& remote, const std::string& host) const;  // null where unknown
+  HostInfo* lookup_host(const std::string& remote, const std::string& host) {
+    return const_cast<HostInfo*>(std::as_const(*this).lookup_host(remote, host));
+  }
+};
+
+// The file is read again only after somebody has changed it.
+std::shared_ptr<const RemoteMappingCache> remote_mapping_cache();
+
+// Changes it while nobody else does. This blocks.
+void edit_remote_mapping_cache(const std::function<void(RemoteMappingCache&)>& change);
+
+}  // namespace server
