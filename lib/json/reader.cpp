@@ -74,7 +74,7 @@ Token TextReader::take() {
 
 Token TextReader::take_word(std::string_view word, Token token) {
   std::string_view rest(position_, end_);
-  if (!rest.starts_with(word)) fail("expected ident");
+  if (!rest.starts_with(word)) fail(word.starts_with(rest) ? "EOF while parsing a value" : "expected ident");
   position_ += word.size();
   return token;
 }

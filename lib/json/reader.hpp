@@ -65,6 +65,8 @@ class Reader {
  public:
   // Whether numbers and flags may also come as texts; the record that is being read sets it for each member.
   bool lenient = false;
+  // Whether the value may be missing; where values are texts, an empty one then stands for null.
+  bool optional = false;
   // Whether all texts were checked by their schemas before: structured ones are then read without a second check.
   bool verified = false;
 

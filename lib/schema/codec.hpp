@@ -147,8 +147,8 @@ struct ValueCodec<std::map<std::string, T>> {
     std::string_view next;
     while (in.next_member(next)) {
       in.lenient = lenient;
-      std::string name(next);
-      ValueCodec<T>::read(in, in.take(), map[std::move(name)]);
+      T& value = map.insert_or_assign(std::string(next), T{}).first->second;
+      ValueCodec<T>::read(in, in.take(), value);
     }
   }
   static void write(json::Writer& out, const std::map<std::string, T>& map) {
@@ -161,7 +161,9 @@ struct ValueCodec<std::map<std::string, T>> {
   }
 };
 
-void read_record(json::Reader& in, const json::Token& token, const Record& record, void* object);
+// Passes over a member named `tag`, which has told the kind of record already.
+void read_record(json::Reader& in, const json::Token& token, const Record& record, void* object,
+                 std::string_view tag = {});
 void write_record(json::Writer& out, const Record& record, const void* object);
 
 template <Described T>

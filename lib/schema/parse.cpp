@@ -185,7 +185,7 @@ JsonValue parse_query_parameters(const Schema& schema, const TextPairs& pairs, b
         errors.push_error(key, "duplicate parameter.");
       }
     } catch (const Error& error) {
-      errors.add_errors_with_prefix(key, error);
+      errors.push_error(key, error.message());
     }
   }
   if (test_required && errors.empty())
@@ -221,6 +221,7 @@ JsonValue property_string_to_value(const Schema& schema, std::string_view text) 
 }
 
 json::Token PropertyReader::take() {
+  if (std::exchange(optional, false) && text_.empty()) return {};
   if (!schema_) return json::Token::of(text_);
   if (schema_->is_object_like() && !entries_) {
     entries_.emplace(*schema_, text_);

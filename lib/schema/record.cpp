@@ -13,6 +13,7 @@ using json::Token;
 
 void read_member(Reader& in, const Record& record, const Field& field, void* object) {
   in.lenient = field.lenient_member.value_or(record.options.lenient);
+  in.optional = field.presence == Presence::optional;
   Token token = in.take();
   field.codec->read(in, token, field.member(object));
 }
@@ -49,14 +50,18 @@ void read_unknown_member(Reader& in, const Record& record, std::string_view name
   in.skip();
 }
 
-void read_members(Reader& in, const Record& record, void* object) {
+void read_members(Reader& in, const Record& record, void* object, std::string_view tag) {
   std::bitset<255> seen;
   std::size_t missing = record.required;
   std::string_view name;
   while (in.next_member(name)) {
     const Field* field = record.find(name);
     if (!field) {
-      read_unknown_member(in, record, name, object);
+      if (!tag.empty() && name == tag) {
+        in.skip();
+      } else {
+        read_unknown_member(in, record, name, object);
+      }
       continue;
     }
     std::size_t position = static_cast<std::size_t>(field - record.fields.data());
@@ -111,12 +116,12 @@ const Field* Record::find(std::string_view member) const {
   return nullptr;
 }
 
-void read_record(Reader& in, const Token& token, const Record& record, void* object) {
+void read_record(Reader& in, const Token& token, const Record& record, void* object, std::string_view tag) {
   if (token.kind == Token::object) {
-    read_members(in, record, object);
+    read_members(in, record, object, tag);
   } else if (token.kind == Token::array && record.fields.empty()) {
     in.leave_array(0);
-  } else if (token.kind == Token::array) {
+  } else if (token.kind == Token::array && !record.open_ended) {
     read_positions(in, record, object);
   } else {
     in.refuse_type(token, fmt::format("struct {}", record.name));

@@ -104,7 +104,7 @@ template <>
 struct schema::describe<Zfs> {
   static constexpr Fields fields{field<&Zfs::raid>("raid", "Level."),
                                  field<&Zfs::disks>("disks", "Disks.").defaulted()};
-  static constexpr Record record{"Zfs", "", fields, {.additional = true}};
+  static constexpr Record record{"Zfs", "", fields, {.refuse_others = true, .additional = true}};
 };
 using Filesystem = std::variant<Ext4, Zfs>;
 template <>
@@ -177,6 +177,8 @@ TEST(Records, ReadStrictMembers) {
       {R"({"nodes":{}})", "invalid type: map, expected a sequence"},
       {R"({"nodes":["bad host"]})", "schema validation failed: value does not match the regex pattern"},
       {R"({"nodes":["n,port=1"]})", "unknown key \"port\""},
+      {R"({"id":"","type":"vxq","nodes":["n1,fingerprint="]})",
+       R"({"id":"","nodes":["n1"],"note":null,"port":8006,"type":"vxq"})"},
       {R"({"nope":1})", "unknown field `nope`, expected one of `type`, `id`, `nodes`, `tags`, `note`, `port`"},
       {R"("x")", "invalid type: string \"x\", expected struct Remote"},
       {R"(["dqz","a",[],[],null])", R"({"id":"a","nodes":[],"note":null,"port":8006,"type":"dqz"})"},
@@ -204,11 +206,14 @@ TEST(Records, ReadLenientMembersFamiliesAndOthers) {
       {R"({"status":"01234567890123456789012345678901"})", "data did not match any variant of untagged enum Status"},
       {R"({"status":null})", "data did not match any variant of untagged enum Status"},
       {R"({"net0":null})", "invalid type: null, expected a string"},
+      {R"([100,0.5])", "invalid type: sequence, expected struct Guest"},
   };
   for (auto [text, expected] : cases) EXPECT_EQ(rewrite<Guest>(text), expected) << text;
   EXPECT_THAT(outcome([] { return write_json(read_json<Guest>(R"({"net0":"a","net0":"b"})")); }),
               testing::StartsWith("multiple 'net0' elements at line 1"));
   EXPECT_TRUE(read_json<Guest>(R"({"vmid":1,"status":"running"})").status == "running");
+  EXPECT_EQ(rewrite<OtherMembers>(R"({"a":1,"a":null})"), R"({"a":null})");
+  EXPECT_EQ(write_json(read_json<std::map<std::string, Ext4>>(R"({"a":{"maxroot":1},"a":{}})")), R"({"a":{}})");
 }
 
 TEST(Records, ReadUnionsWhereverTheTagStands) {
@@ -218,6 +223,7 @@ TEST(Records, ReadUnionsWhereverTheTagStands) {
       {R"({"kind":"zfs","raid":"x","disks":"a\"b c=1"})", R"({"disks":"a\"b,c=1","kind":"zfs","raid":"x"})"},
       {R"({"raid":"RAID1"})", "missing field `kind`"},
       {R"({"kind":"fat"})", "unknown variant `fat`, expected `ext4` or `zfs`"},
+      {R"({"kind":"zfs","size":1})", "unknown field `size`, expected `raid` or `disks`"},
       {R"(5)", "invalid type: integer `5`, expected internally tagged enum Filesystem"},
   };
   for (auto [text, expected] : cases) EXPECT_EQ(rewrite<Filesystem>(text), expected) << text;
@@ -300,6 +306,59 @@ TEST(Verification, CollectsEveryProblemUnderItsPath) {
   EXPECT_EQ(verify<Guest>(R"({"vmid":1,"status":"unheard","net3":"x","free":1})"), "");
 }
 
+TEST(Verification, LimitsLists) {
+  static constexpr Schema number{IntegerSchema{.minimum = 1}}, list{ArraySchema{"", &number, 2, 3}};
+  auto check = [](std::string_view text) {
+    return outcome([&] {
+      verify_text_by_schema(list, text);
+      return "";
+    });
+  };
+  EXPECT_EQ(check("1;2 3,"), "");
+  EXPECT_EQ(check("1"), "array must contain at least 2 elements");
+  EXPECT_EQ(check("1,2,3,4,5"), "parameter verification failed:\n- '': too many elements\n- '': too many elements");
+}
+
+// The members of an all-of schema add up; a one-of schema has the members of all its variants.
+TEST(Schemas, AnswerForTheirMembers) {
+  static constexpr Schema text{StringSchema{}}, number{IntegerSchema{}};
+  static constexpr std::array<SchemaPropertyEntry, 2> first{{{"a", false, &text}, {"kind", true, &text}}};
+  static constexpr std::array<SchemaPropertyEntry, 2> second{{{"a", true, &number}, {"b", true, &number}}};
+  static constexpr Schema one{ObjectSchema{.properties = first}};
+  static constexpr Schema two{ObjectSchema{.properties = second, .additional_properties = true, .default_key = "b"}};
+  static constexpr std::array members{&one, &two};
+  static constexpr std::array<OneOfVariant, 3> variants{{{"one", &one}, {"plain", &text}, {"two", &two}}};
+  static constexpr Schema all_of{AllOfSchema{"", members}}, one_of{OneOfSchema{"", {"kind", false, &text}, variants}};
+
+  auto names = [](const Schema& schema) {
+    std::string out;
+    for (const SchemaPropertyEntry* property : iter_properties(schema)) out += fmt::format("{} ", property->name);
+    return out;
+  };
+  EXPECT_EQ(names(all_of), "a kind a b ");
+  EXPECT_EQ(names(one_of), "kind a b ");
+  EXPECT_EQ(lookup_property(all_of, "a")->schema, &text);
+  EXPECT_EQ(lookup_property(one_of, "b")->schema, &number);
+  EXPECT_FALSE(lookup_property(one_of, "kind")->optional);
+  EXPECT_TRUE(additional_properties(all_of) && additional_properties(one_of));
+  EXPECT_EQ(default_key(all_of), "b");
+  EXPECT_EQ(default_key(one_of), "");
+
+  auto check = [](std::string_view value) {
+    return outcome([&] {
+      verify_json_value(one_of, json::parse(value));
+      return "";
+    });
+  };
+  EXPECT_EQ(check(R"("x")"), "");
+  EXPECT_EQ(check(R"({"kind":"one","a":"x"})"), "");
+  EXPECT_EQ(check(R"({"kind":"two","a":"x"})"), "parameter verification failed - 'a': Expected integer value.");
+  EXPECT_EQ(check(R"({"kind":"three"})"), "invalid 'kind': three");
+  EXPECT_EQ(check(R"({"kind":1})"), "Expected string in 'kind'");
+  EXPECT_EQ(check("{}"), "Missing 'kind' property");
+  EXPECT_EQ(check("[]"), "Expected object - got array.");
+}
+
 TEST(Parameters, BecomeValuesBySchema) {
   auto parse = [](const TextPairs& pairs) {
     return outcome([&] { return json::to_text(parse_query_parameters(describe<Remote>::record.schema, pairs, true)); });
@@ -309,6 +368,9 @@ TEST(Parameters, BecomeValuesBySchema) {
   EXPECT_EQ(parse({{"id", "a"}}),
             "parameter verification failed:\n- 'nodes': parameter is missing and it is not optional.\n"
             "- 'type': parameter is missing and it is not optional.");
+  EXPECT_EQ(parse({{"nodes", "n1,x=1"}}),
+            "parameter verification failed - 'nodes': parameter verification failed - 'x': schema does not allow "
+            "additional properties");
   EXPECT_EQ(parse({{"port", "x"}, {"port", "5"}, {"port", "6"}, {"z", "1"}}),
             "parameter verification failed:\n- 'port': invalid digit found in string\n- 'port': duplicate parameter.\n"
             "- 'z': schema does not allow additional properties.");

@@ -103,7 +103,7 @@ struct ValueCodec<T> {
     [&]<std::size_t... I>(std::index_sequence<I...>) {
       auto read_kind = [&]<std::size_t K>() {
         auto& alternative = value.template emplace<K>();
-        ValueCodec<std::remove_reference_t<decltype(alternative)>>::read(in, token, alternative);
+        read_record(in, token, describe<std::variant_alternative_t<K, T>>::record, &alternative, kUnion.tag);
       };
       ((I == kind ? read_kind.template operator()<I>() : void()), ...);
     }(std::make_index_sequence<std::variant_size_v<T>>());
