@@ -21,6 +21,20 @@ char* escape(char* place, char c) {
   return place;
 }
 
+constexpr std::size_t kLongestDouble = 32;
+
+char* write_double(char* place, double value) {
+  double size = std::abs(value);
+  bool is_plain = size == 0 || (size >= 1e-5 && size < 1e16);
+  char* end = std::to_chars(place, place + kLongestDouble, value,
+                            is_plain ? std::chars_format::fixed : std::chars_format::scientific)
+                  .ptr;
+  if (is_plain) return std::trunc(value) == value ? std::ranges::copy(std::string_view(".0"), end).out : end;
+  char* sign = std::find(place, end, 'e') + 1;  // 1e+16 and 1e-07 are written 1e16 and 1e-7
+  char* digits = std::find_if(sign + 1, end, [](char c) { return c != '0'; });
+  return std::copy(digits, end, *sign == '-' ? sign + 1 : sign);
+}
+
 }  // namespace
 
 // Makes room for `size` further characters, in large steps: room costs less than copying.
@@ -42,10 +56,7 @@ inline void Writer::start(std::size_t size) {
   comma_ = true;
 }
 
-inline void Writer::put(std::string_view text) {
-  std::memcpy(end_, text.data(), text.size());
-  end_ += text.size();
-}
+inline void Writer::put(std::string_view text) { end_ += text.copy(end_, text.size()); }
 
 void Writer::begin(char bracket) {
   start(1);
@@ -104,7 +115,11 @@ void Writer::value(std::string_view text) {
   put('"');
 }
 
-void Writer::value(double number) { raw(std::isfinite(number) ? format_double(number) : "null"); }
+void Writer::value(double number) {
+  if (!std::isfinite(number)) return null();
+  start(kLongestDouble);
+  end_ = write_double(end_, number);
+}
 
 void Writer::value(const JsonValue& tree) {
   switch (tree.type()) {
@@ -163,18 +178,8 @@ std::string quoted(std::string_view text) {
 std::string format_double(double value) {
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value < 0 ? "-inf" : "inf";
-  char buffer[32];
-  double size = std::abs(value);
-  bool plain = size == 0 || (size >= 1e-5 && size < 1e16);
-  auto [end, error] = std::to_chars(std::begin(buffer), std::end(buffer), value,
-                                    plain ? std::chars_format::fixed : std::chars_format::scientific);
-  std::string text(buffer, end);
-  if (plain) return text.find('.') == text.npos ? text + ".0" : text;
-  std::size_t exponent = text.find('e') + 1;  // 1e+16 and 1e-07 are written 1e16 and 1e-7
-  if (text[exponent] == '+') text.erase(exponent, 1);
-  std::size_t digit = text[exponent] == '-' ? exponent + 1 : exponent;
-  if (text[digit] == '0') text.erase(digit, 1);
-  return text;
+  char text[kLongestDouble];
+  return {text, write_double(text, value)};
 }
 
 }  // namespace json

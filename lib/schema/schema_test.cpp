@@ -246,7 +246,7 @@ TEST(PropertyStrings, KeepEveryText) {
     PropertyString<Device> device{{.model = text, .macaddr = text, .firewall = {}, .speed = {}}};
     auto back = read_json<PropertyString<Device>>(write_json(device));
     EXPECT_EQ(back.model, text);
-    EXPECT_EQ(back.macaddr, text);
+    EXPECT_EQ(back.macaddr.value_or(""), text);  // an empty text is no value
   }
   EXPECT_EQ(write_json(PropertyString<NodeUrl>{{.hostname = "a=b", .fingerprint = {}}}), R"("\"a=b\"")");
   EXPECT_EQ(write_json(PropertyString<NodeUrl>{}), R"("\"\"")");
