@@ -23,7 +23,11 @@ Async<bool> Incoming<kRequest>::read_head(Socket& socket) {
   std::size_t taken = 0;  // finished lines leave the input, so the parser alone would take any number of them
   while (true) {
     const std::size_t arrived = taken + socket.input.size();
-    if (!socket.input.empty() && parse(socket.input)) co_return true;
+    if (!socket.input.empty() && parse(socket.input)) {
+      if (kRequest && headers.find("Transfer-Encoding") && !this->chunked())
+        throw Error::http(400, "nobody could tell where the body of the request ends");
+      co_return true;
+    }
     taken = arrived - socket.input.size();
     if (arrived > kMostHead) throw Error::http(431, "the head of the message is too large");
     if (co_await socket.fill()) continue;

@@ -56,7 +56,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
  private:
   // What nghttp2 calls while it takes in what has arrived. None of it may send.
   static nghttp2_session* make_session(Connection* self);
-  void open(std::int32_t id);
+  int open(std::int32_t id);
+  Shared find(std::int32_t id) const;
   int add_header(Exchange& exchange, std::string_view name, std::string value);
   void receive(const Shared& exchange, bool complete);
   void close(std::int32_t id);
@@ -112,39 +113,38 @@ nghttp2_session* Connection::make_session(Connection* self) {
     nghttp2_session_callbacks_new(&all);
     nghttp2_session_callbacks_set_on_begin_headers_callback(
         all, [](nghttp2_session*, const nghttp2_frame* frame, void* user) {
-          if (frame->headers.cat == NGHTTP2_HCAT_REQUEST) static_cast<Connection*>(user)->open(frame->hd.stream_id);
-          return 0;
+          if (frame->headers.cat != NGHTTP2_HCAT_REQUEST) return 0;
+          return static_cast<Connection*>(user)->open(frame->hd.stream_id);
         });
     nghttp2_session_callbacks_set_on_header_callback(
         all, [](nghttp2_session*, const nghttp2_frame* frame, const std::uint8_t* name, std::size_t name_size,
                 const std::uint8_t* value, std::size_t value_size, std::uint8_t, void* user) {
           if (frame->headers.cat != NGHTTP2_HCAT_REQUEST) return 0;  // trailers are dropped
-          auto& connection = *static_cast<Connection*>(user);
-          return connection.add_header(*connection.exchanges_.at(frame->hd.stream_id),
-                                       {reinterpret_cast<const char*>(name), name_size},
-                                       {reinterpret_cast<const char*>(value), value_size});
+          const Shared exchange = static_cast<Connection*>(user)->find(frame->hd.stream_id);
+          if (!exchange) return 0;
+          return static_cast<Connection*>(user)->add_header(*exchange, {reinterpret_cast<const char*>(name), name_size},
+                                                            {reinterpret_cast<const char*>(value), value_size});
         });
     nghttp2_session_callbacks_set_on_frame_recv_callback(
         all, [](nghttp2_session*, const nghttp2_frame* frame, void* user) {
-          auto& connection = *static_cast<Connection*>(user);
-          const auto found = connection.exchanges_.find(frame->hd.stream_id);
-          if (found == connection.exchanges_.end()) return 0;
+          const Shared exchange = static_cast<Connection*>(user)->find(frame->hd.stream_id);
+          if (!exchange) return 0;
           const bool complete = frame->hd.flags & NGHTTP2_FLAG_END_STREAM;
           if (frame->hd.type == NGHTTP2_HEADERS && frame->headers.cat == NGHTTP2_HCAT_REQUEST) {
-            connection.receive(found->second, complete);
+            static_cast<Connection*>(user)->receive(exchange, complete);
           } else if (complete && (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS)) {
-            found->second->all_arrived = true;
-            found->second->arrival.notify();
+            exchange->all_arrived = true;
+            exchange->arrival.notify();
           }
           return 0;
         });
     nghttp2_session_callbacks_set_on_data_chunk_recv_callback(
         all, [](nghttp2_session* session, std::uint8_t, std::int32_t id, const std::uint8_t* data, std::size_t size,
                 void* user) {
-          Exchange& exchange = *static_cast<Connection*>(user)->exchanges_.at(id);
-          if (exchange.unwanted) return nghttp2_session_consume(session, id, size);
-          exchange.arrived.append(reinterpret_cast<const char*>(data), size);
-          exchange.arrival.notify();
+          const Shared exchange = static_cast<Connection*>(user)->find(id);
+          if (!exchange || exchange->unwanted) return nghttp2_session_consume(session, id, size);
+          exchange->arrived.append(reinterpret_cast<const char*>(data), size);
+          exchange->arrival.notify();
           return 0;
         });
     nghttp2_session_callbacks_set_on_stream_close_callback(
@@ -167,11 +167,19 @@ nghttp2_session* Connection::make_session(Connection* self) {
   return session;
 }
 
-void Connection::open(std::int32_t id) {
+int Connection::open(std::int32_t id) {
+  // Requests that were reset still run to their end, so a client could start any number of them.
+  if (responding_ >= 2 * kMostStreams) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   exchanges_.emplace(id, std::make_shared<Exchange>(id, loop_));
   socket_->read_until(Socket::kForever);
-  if (!shutdown_.is_set() || std::exchange(draining_, true)) return;
-  nghttp2_submit_shutdown_notice(session_);  // the client sends what it must elsewhere, and loses nothing
+  if (shutdown_.is_set() && !std::exchange(draining_, true))
+    nghttp2_submit_shutdown_notice(session_);  // the client sends its next requests elsewhere, and loses none
+  return 0;
+}
+
+Shared Connection::find(std::int32_t id) const {
+  const auto found = exchanges_.find(id);
+  return found == exchanges_.end() ? nullptr : found->second;
 }
 
 int Connection::add_header(Exchange& exchange, std::string_view name, std::string value) try {
@@ -207,14 +215,13 @@ void Connection::receive(const Shared& exchange, bool complete) {
 }
 
 void Connection::close(std::int32_t id) {
-  const auto found = exchanges_.find(id);
-  if (found == exchanges_.end()) return;
-  Exchange& exchange = *found->second;
-  exchange.closed = true;
-  exchange.arrival.notify();
-  exchange.departure.notify();
-  nghttp2_session_consume_connection(session_, exchange.arrived.size());
-  exchanges_.erase(found);
+  const Shared exchange = find(id);
+  if (!exchange) return;
+  exchange->closed = true;
+  exchange->arrival.notify();
+  exchange->departure.notify();
+  nghttp2_session_consume_connection(session_, exchange->arrived.size());
+  exchanges_.erase(id);
   if (exchanges_.empty()) socket_->read_idle(shutdown_);
 }
 

@@ -39,21 +39,23 @@ class Exchange {
   bool has_arrived() const { return incoming.size().value_or(UINT64_MAX) <= socket_->input.size(); }
 
   Async<std::string> next_piece() {
-    if (!socket_) throw Error("the request has been answered");
+    if (!socket_ || failed_) throw Error("the rest of the request can't be read");
     const auto socket = socket_;
+    failed_ = true;  // unless this goes well
     if (std::exchange(awaits_leave_, false)) co_await socket->write("HTTP/1.1 100 Continue\r\n\r\n");
     const auto begin = Clock::now();
     socket->read_until(begin + patience_);
     std::string piece = co_await incoming.next_piece(*socket);
     socket->read_until(Socket::kForever);
     patience_ += std::chrono::milliseconds(piece.size()) - (Clock::now() - begin);
+    failed_ = false;
     co_return piece;
   }
 
   // Reads the rest of a small body that the service didn't want, so that the connection can go on.
   Async<bool> skip_rest() {
     while (!incoming.is_done()) {
-      if (awaits_leave_ || incoming.size().value_or(UINT64_MAX) > kSkipped) co_return false;
+      if (failed_ || awaits_leave_ || incoming.size().value_or(UINT64_MAX) > kSkipped) co_return false;
       co_await next_piece();
     }
     co_return true;
@@ -65,7 +67,8 @@ class Exchange {
 
  private:
   std::shared_ptr<Socket> socket_;
-  bool awaits_leave_ = false;       // the client sends its body only when asked to
+  bool awaits_leave_ = false;  // the client sends its body only when asked to
+  bool failed_ = false;
   Clock::duration patience_ = 30s;  // left for waiting; every byte of the body adds a millisecond
 };
 

@@ -180,6 +180,8 @@ TEST_F(ServerTest, AnswersByTheRulesOfHttp) {
       {"GET /\x80 HTTP/1.1\r\n\r\n", StartsWith(bad)},
       {"POST /body HTTP/1.1\r\nContent-Length: 3\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", StartsWith(bad)},
       {"POST /body HTTP/1.1\r\nContent-Length: 3\r\nContent-Length: 4\r\n\r\nabcd", StartsWith(bad)},
+      {"POST /body HTTP/1.1\r\nTransfer-Encoding: gzip\r\n\r\n", StartsWith(bad)},
+      {"POST /body HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nnonsense\r\n", StartsWith("HTTP/1.1 500 ")},
       {"GET / HTTP/1.1\r\nX: " + std::string(70000, 'x') + "\r\n\r\n", StartsWith("HTTP/1.1 431 ")},
   };
   for (const Case& c : cases) EXPECT_THAT(ask(c.request), c.answer) << c.request.substr(0, 200);
