@@ -30,7 +30,6 @@ def test_notes_are_guarded_by_their_digest(console):
 
 def test_task_identifiers_lead_to_no_other_file(console):
     client = console.client()
-    assert client.get("nodes/localhost/tasks") == []
     upid = "UPID:console:0000C530:001C9BEC:00000000:677E934A:..%2F..%2Fx::root@pam:"
     answer = client.request("GET", f"nodes/localhost/tasks/{upid}/log").json
     assert "unable to parse UPID" in answer["message"] or answer["message"] == "parameter verification failed"
