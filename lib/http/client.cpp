@@ -15,6 +15,7 @@ namespace asio = boost::asio;
 using namespace std::chrono_literals;
 
 constexpr auto kSilence = 60s;
+constexpr auto kShortlyIdle = 1s;
 
 Response decode_content_encoding(Response response) {
   const std::string* encoding = response.headers.find("Content-Encoding");
@@ -25,7 +26,6 @@ Response decode_content_encoding(Response response) {
   return response;
 }
 
-// The server may close a kept connection just when the next request is on its way. What only reads is then sent again.
 Async<std::optional<Response>> try_kept(std::shared_ptr<Socket> socket, const Request& request, Release release) {
   Request copy{.method = request.method, .target = request.target, .headers = request.headers};
   std::optional<Response> response;
@@ -55,8 +55,11 @@ Async<Response> send_with(std::shared_ptr<const SimpleClientOptions> options, Re
   const IdleConnections::Key key{options, server};
   const auto release = [&idle, key](std::shared_ptr<Socket> socket) { idle.keep(key, std::move(socket)); };
 
-  auto socket = idle.take(key);
-  if (socket && (request.method == "GET" || request.method == "HEAD")) {
+  // The server may close a kept connection just when the next request is on its way. What only reads is then sent
+  // again; anything else takes no connection that has waited for long.
+  const bool reads = (request.method == "GET" || request.method == "HEAD") && request.body.size() == 0;
+  auto socket = idle.take(key, reads ? kMostIdle : kShortlyIdle);
+  if (socket && reads) {
     if (auto response = co_await try_kept(std::move(socket), request, release)) co_return std::move(*response);
   }
   if (!socket) socket = co_await open_connection(server, options);

@@ -17,6 +17,7 @@ namespace asio = boost::asio;
 using asio::ip::tcp;
 using namespace std::chrono_literals;
 
+constexpr auto kLookUpTime = 20s;
 constexpr auto kConnectTime = 10s;  // for each address of a server
 constexpr auto kPrepareTime = 20s;  // for the tunnel and the TLS handshake
 constexpr std::size_t kMostProxyAnswer = 32768;
@@ -57,7 +58,7 @@ Async<std::shared_ptr<Socket>> connect(std::string host, std::uint16_t port, std
                                        std::uint32_t keepalive_secs) {
   std::string failure = "it has no address";
   try {
-    for (const auto& endpoint : co_await resolve(host, port)) {
+    for (const auto& endpoint : co_await async::with_time_limit(kLookUpTime, resolve(host, port))) {
       try {
         auto handle = co_await async::with_time_limit(kConnectTime, connect_to(endpoint));
         set_keepalive(handle, keepalive_secs);

@@ -9,7 +9,6 @@ namespace http {
 namespace asio = boost::asio;
 using namespace std::chrono_literals;
 
-constexpr auto kIdleTime = 90s;
 constexpr auto kSweepTime = 10s;
 
 asio::execution_context::id IdleConnections::id;
@@ -31,12 +30,14 @@ static bool is_open(Socket& socket) {
   return ::recv(socket.handle().native_handle(), &next, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && errno == EAGAIN;
 }
 
-std::shared_ptr<Socket> IdleConnections::take(const Key& key) {
+std::shared_ptr<Socket> IdleConnections::take(const Key& key, Clock::duration most) {
   while (true) {
     const auto behind = connections_.upper_bound(key);
-    if (behind == connections_.begin() || std::prev(behind)->first != key) return nullptr;
-    auto socket = std::move(std::prev(behind)->second.socket);
-    connections_.erase(std::prev(behind));
+    if (behind == connections_.begin()) return nullptr;
+    const auto latest = std::prev(behind);
+    if (latest->first != key || latest->second.since + most < Clock::now()) return nullptr;
+    auto socket = std::move(latest->second.socket);
+    connections_.erase(latest);
     if (is_open(*socket)) return socket;
   }
 }
@@ -51,7 +52,7 @@ void IdleConnections::sweep() {
   timer_.expires_after(kSweepTime);
   timer_.async_wait([this](boost::system::error_code error) {
     if (error) return;
-    std::erase_if(connections_, [](const auto& each) { return each.second.since + kIdleTime < Clock::now(); });
+    std::erase_if(connections_, [](const auto& each) { return each.second.since + kMostIdle < Clock::now(); });
     if (!connections_.empty()) sweep();
   });
 }

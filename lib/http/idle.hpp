@@ -8,6 +8,8 @@
 
 namespace http {
 
+inline constexpr auto kMostIdle = std::chrono::seconds(90);
+
 // Those of one loop. They outlive their client by 90 s at most.
 class IdleConnections : public boost::asio::execution_context::service {
  public:
@@ -20,7 +22,8 @@ class IdleConnections : public boost::asio::execution_context::service {
   // Clients with other options, above all for TLS, never share a connection.
   using Key = std::pair<std::shared_ptr<const SimpleClientOptions>, Server>;
 
-  std::shared_ptr<Socket> take(const Key& key);  // the latest that the server still holds open, or null
+  // The latest one that the server still holds open, or null if it has waited for longer than `most`.
+  std::shared_ptr<Socket> take(const Key& key, Clock::duration most);
   void keep(Key key, std::shared_ptr<Socket> socket);
 
  private:
