@@ -1,0 +1,84 @@
+"""The nightly log rotation, while both daemons write to the logs and one of them is replaced."""
+
+import json
+import os
+import re
+import signal
+import tempfile
+import threading
+import time
+from pathlib import Path
+
+import pytest
+
+from tests.console import LOGS, STATE, Console, clear, run, wait_for
+
+LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "GET /api2/extjs/(?:ping|config/notes)" 200 \d+ (\S+)')
+
+
+@pytest.fixture(scope="module")
+def console():
+    """Daemons whose clock is so far ahead that their next full minute, when jobs begin, comes soon."""
+    clear()
+    console = Console(tempfile.TemporaryFile())
+    run("mount", "-t", "tmpfs", "shm", "/dev/shm")  # where the library below leaves files
+    library = next(Path("/usr/lib").glob("*/faketime/libfaketimeMT.so.1"))
+    console.start(LD_PRELOAD=str(library), FAKETIME=f"+{(57 - int(time.time())) % 60}s", DONT_FAKE_MONOTONIC="1")
+    yield console
+    console.stop()
+
+
+class Reader(threading.Thread):
+    """Sends requests to both daemons, each under a name of its own, until it is told to stop."""
+
+    def __init__(self, client, name: str):
+        super().__init__()
+        self._client, self._name = client, name
+        self.sent: list[bytes] = []
+        self.stopped = False
+
+    def run(self):
+        while not self.stopped:
+            agent = f"{self._name}-{len(self.sent)}"
+            self._client.request("GET", ("ping", "config/notes")[len(self.sent) % 2], headers={"User-Agent": agent}).data
+            self.sent.append(agent.encode())
+
+
+def test_rotation_loses_no_line_and_outlives_a_reload(console):
+    log, older, oldest = (LOGS / f"api/access.log{end}" for end in ("", ".1", ".2.zst"))
+    os.truncate(log, 32 << 20)  # large enough for a rotation
+    os.mkfifo(older)  # compressing it takes until somebody has written it
+    readers = [Reader(console.client(), f"reader-{i}") for i in range(4)]
+    for reader in readers:
+        reader.start()
+
+    with older.open("wb") as held:  # the rotation has begun
+        before = {name: console.pid(name) for name in ("api", "priv")}
+        for pid in before.values():
+            os.kill(pid, signal.SIGHUP)
+        wait_for(lambda: all(console.pid(name) != pid for name, pid in before.items()) and console.ended(before["priv"]))
+        client = console.client()
+        task, = client.get("nodes/localhost/tasks")
+        assert task["worker_type"] == "logrotate" and "endtime" not in task
+        assert not console.ended(before["api"])
+        held.write(b"an older log\n")
+    wait_for(lambda: console.ended(before["api"]))
+    task, = client.get("nodes/localhost/tasks")
+    assert task["status"] == "OK"
+    state = json.loads((STATE / "jobstates/logrotate-access-log_and_task-archive.json").read_text())
+    assert state["finished"]["upid"] == task["upid"] and "OK" in state["finished"]["state"]
+    assert oldest.exists()
+
+    size = log.stat().st_size
+    wait_for(lambda: log.stat().st_size > size + 10_000)
+    for reader in readers:
+        reader.stopped = True
+    for reader in readers:
+        reader.join()
+    lines = older.read_bytes().rpartition(b"\0")[2].splitlines() + log.read_bytes().splitlines()
+    written = [match[1] for match in map(LINE.fullmatch, lines) if match and match[1].startswith(b"reader")]
+    assert sorted(written) == sorted(agent for reader in readers for agent in reader.sent)
+    assert len([line for line in lines if b"reader" in line]) == len(written)
+    for name in ("api", "priv"):
+        assert not [file for file in os.listdir(f"/proc/{console.pid(name)}/fd")
+                    if os.readlink(f"/proc/{console.pid(name)}/fd/{file}") == str(older)]
