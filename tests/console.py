@@ -3,6 +3,7 @@
 import base64
 import ctypes
 import hmac
+import json
 import os
 import shutil
 import signal
@@ -72,17 +73,22 @@ def make_directory(path: Path, owner: str, mode: int) -> None:
     path.chmod(mode)
 
 
-def clear() -> None:
-    """Removes all that the system ever wrote, and makes a quick certificate; its own takes seconds of computing."""
-    for directory in (CONFIG, RUN, STATE, CACHE, LOGS):
-        shutil.rmtree(directory, ignore_errors=True)
-    make_directory(CONFIG, "www-data", 0o1770)
-    make_directory(CONFIG / "auth", "root", 0o750)
+def make_certificate() -> None:
+    """A new one for the API daemon, made more quickly than its own, which takes seconds of computing."""
     run("openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-subj",
         "/CN=console", "-keyout", CONFIG / "auth/api.key", "-out", CONFIG / "auth/api.pem")
     for name in ("api.key", "api.pem"):
         shutil.chown(CONFIG / "auth" / name, "root", "www-data")
         (CONFIG / "auth" / name).chmod(0o640)
+
+
+def clear() -> None:
+    """Removes all that the system ever wrote."""
+    for directory in (CONFIG, RUN, STATE, CACHE, LOGS):
+        shutil.rmtree(directory, ignore_errors=True)
+    make_directory(CONFIG, "www-data", 0o1770)
+    make_directory(CONFIG / "auth", "root", 0o750)
+    make_certificate()
 
 
 class Console:
@@ -129,6 +135,13 @@ class Console:
     def pid(self, name: str) -> int:
         """The process that now is the daemon "api" or "priv"."""
         return int((RUN / f"{name}.pid").read_text())
+
+    def command(self, name: str, command: str) -> str:
+        """The answer of a daemon to a command on its control socket."""
+        with socket.socket(socket.AF_UNIX) as control:
+            control.connect(f"\0/run/quorvex-backup/control-{self.pid(name)}.sock")
+            control.sendall(json.dumps({"command": command}).encode() + b"\n")
+            return control.makefile().readline()
 
     @property
     def output(self) -> str:

@@ -3,8 +3,12 @@
 import json
 import os
 import signal
+import ssl
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
+
+from tests.console import CONFIG, LOGS, make_certificate, wait_for
 
 
 def test_ping_needs_no_login(console):
@@ -45,3 +49,32 @@ def test_reload_replaces_the_process_and_refuses_nobody(console, name):
         client.get("version")
     assert console.pid(name) != before
     client.get("version")
+
+
+def test_certificate_is_replaced_while_serving(console):
+    certificate = CONFIG / "auth/api.pem"
+    served = lambda: ssl.get_server_certificate(("127.0.0.1", 8443))
+    client, first = console.client(), certificate.read_text()
+    client.get("version")
+    make_certificate()
+    assert served() == first
+    assert console.command("api", "reload-certificate") == "OK: null\n"
+    second = certificate.read_text()
+    assert served() == second != first
+    client.get("version")  # over a connection that began with the first one
+
+    certificate.write_text(first)  # which belongs to another key
+    assert console.command("api", "reload-certificate") == "ERROR: private key does not match certificate\n"
+    assert served() == second
+    certificate.write_text(second)
+
+
+def test_stop_answers_what_is_under_way(console):
+    log = LOGS / "api/auth.log"
+    known = log.stat().st_size
+    with ThreadPoolExecutor() as pool:
+        refused = pool.submit(console.client(None).request, "GET", "version")  # takes 3 s, to slow down guessing
+        wait_for(lambda: log.stat().st_size > known)
+        console.stop()
+        assert refused.result().status == 401
+    console.start()

@@ -35,6 +35,13 @@ def test_setup_makes_files_once_and_accepts_no_others():
     run(PROGRAMS / "zek-privd", "setup")
     assert {path: path.read_bytes() for path in (CONFIG / "auth").iterdir()} == secrets
 
+    # Half a key pair is of no use: both halves are made anew, and the rest stays.
+    key, public = CONFIG / "auth/authkey.key", CONFIG / "auth/authkey.pub"
+    public.unlink()
+    run(PROGRAMS / "zek-privd", "setup")
+    assert run("openssl", "pkey", "-in", key, "-pubout").stdout == public.read_text()
+    assert {path for path, content in secrets.items() if path.read_bytes() != content} == {key, public}
+
     shutil.chown(CONFIG / "auth", "www-data")
     refused = subprocess.run([PROGRAMS / "zek-privd", "setup"], capture_output=True, text=True)
     assert refused.returncode == 1
