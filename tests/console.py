@@ -20,6 +20,7 @@ PROGRAMS = Path("/usr/local/bin")  # where a private system has the programs of 
 NAME = "quorvex-fleet-console"
 CONFIG, RUN, STATE, CACHE, LOGS = (
     Path(f"/{parent}/{NAME}") for parent in ("etc", "run", "var/lib", "var/cache", "var/log"))
+NIGHTLY_JOB = STATE / "jobstates/logrotate-access-log_and_task-archive.json"
 PAGES = [f"/usr/share/javascript/{NAME}/index.hbs", "/usr/share/vxq-xtermjs/index.html.hbs"]
 
 
@@ -83,12 +84,16 @@ def make_certificate() -> None:
 
 
 def clear() -> None:
-    """Removes all that the system ever wrote."""
+    """Removes all that the system ever wrote. The nightly job counts as done, or it would start within a minute."""
     for directory in (CONFIG, RUN, STATE, CACHE, LOGS):
         shutil.rmtree(directory, ignore_errors=True)
     make_directory(CONFIG, "www-data", 0o1770)
     make_directory(CONFIG / "auth", "root", 0o750)
     make_certificate()
+    make_directory(STATE, "www-data", 0o755)
+    make_directory(NIGHTLY_JOB.parent, "www-data", 0o750)
+    upid = f"UPID:console:00000001:00000001:00000000:{int(time.time()):08X}:logrotate::root@pam:"
+    NIGHTLY_JOB.write_text(json.dumps({"started": {"upid": upid}}))
 
 
 class Console:

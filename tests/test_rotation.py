@@ -11,7 +11,7 @@ from pathlib import Path
 
 import pytest
 
-from tests.console import LOGS, STATE, Console, clear, run, wait_for
+from tests.console import LOGS, NIGHTLY_JOB, Console, clear, run, wait_for
 
 LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "GET /api2/extjs/(?:ping|config/notes)" 200 \d+ (\S+)')
 
@@ -20,6 +20,7 @@ LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "GET /api2/extjs/(?:ping|config/notes)"
 def console():
     """Daemons whose clock is so far ahead that their next full minute, when jobs begin, comes soon."""
     clear()
+    NIGHTLY_JOB.unlink()  # it never ran, so it is due
     console = Console(tempfile.TemporaryFile())
     run("mount", "-t", "tmpfs", "shm", "/dev/shm")  # where the library below leaves files
     library = next(Path("/usr/lib").glob("*/faketime/libfaketimeMT.so.1"))
@@ -65,7 +66,7 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
     wait_for(lambda: console.ended(before["api"]))
     task, = client.get("nodes/localhost/tasks")
     assert task["status"] == "OK"
-    state = json.loads((STATE / "jobstates/logrotate-access-log_and_task-archive.json").read_text())
+    state = json.loads(NIGHTLY_JOB.read_text())
     assert state["finished"]["upid"] == task["upid"] and "OK" in state["finished"]["state"]
     assert oldest.exists()
 
