@@ -11,7 +11,8 @@ struct VersionInfo {
       ;
 };
 
-static std::string answer_ping(NoParameters, RpcEnvironment) { return "pong"; }
+// A coroutine, since a plain function would cost a change of threads and back.
+static Async<std::string> answer_ping(NoParameters, RpcEnvironment) { co_return "pong"; }
 static VersionInfo get_version_info(NoParameters, RpcEnvironment) { return {}; }
 
 }  // namespace api
