@@ -1,10 +1,12 @@
 #include "async/async.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <thread>
 
+#include "async/semaphore.hpp"
 #include "logging/log.hpp"
 
 using namespace std::chrono_literals;
@@ -81,6 +83,39 @@ TEST(Async, TimeLimitEndsTheWork) { async::run(limited()); }
 struct Silent : logging::TaskLog {
   void write(logging::Level, std::string_view) override {}
 };
+
+struct Working {
+  int now = 0, most = 0;
+  std::vector<int> order;
+};
+Async<void> work_with_permit(async::Semaphore permits, int number, Working& working) {
+  auto permit = co_await permits.acquire();
+  working.order.push_back(number);
+  working.most = std::max(working.most, ++working.now);
+  struct End {
+    Working& working;
+    ~End() { --working.now; }
+  } end{working};
+  co_await async::sleep(1ms);
+}
+Async<void> share_permits() {
+  async::Semaphore permits(3);
+  Working working;
+  auto members = [&](int count) {
+    std::vector<Async<void>> all;
+    for (int i = 0; i < count; ++i) all.push_back(work_with_permit(permits, i, working));
+    return async::all(std::move(all));
+  };
+  // Some give up while they wait, some while they have a permit, some just when they get one.
+  for (int round = 0; round < 50; ++round)
+    co_await async::race(members(30), async::sleep(std::chrono::microseconds(round * 100)));
+  working = {};
+  co_await async::with_time_limit(10s, members(30));
+  EXPECT_EQ(working.most, 3);
+  EXPECT_TRUE(std::ranges::is_sorted(working.order));
+  EXPECT_EQ(working.order.size(), 30u);
+}
+TEST(Async, PermitsLimitWhatHappensAtOnce) { async::run(share_permits()); }
 
 Async<void> fan_out(std::atomic<int>& wrong) {
   auto check = [&wrong, own = logging::current_task_log] {

@@ -6,10 +6,12 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <deque>
 #include <unordered_set>
 
 #include "async/async.hpp"
 #include "async/loops.hpp"
+#include "async/semaphore.hpp"
 #include "logging/log.hpp"
 
 namespace asio = boost::asio;
@@ -151,6 +153,43 @@ Async<void> Latch::wait_for(std::shared_ptr<State> state) {
     state->waiting.insert(wakeup);
   }
   co_await Wakeup::wait(wakeup);
+}
+
+struct Semaphore::State {
+  struct Waiter {
+    std::shared_ptr<Wakeup> wakeup;
+    Permit permit;
+  };
+  std::size_t free;
+  std::deque<std::weak_ptr<Waiter>> waiting;  // those that gave up have expired
+};
+
+Semaphore::Semaphore(std::size_t permits) : state_(std::make_shared<State>(permits)) {}
+
+// One that is given back goes straight to the next waiter. Should that one give up just then, it goes on from there.
+Semaphore::Permit Semaphore::take(std::shared_ptr<State> state) {
+  State& all = *state;
+  return Permit(&all, [state = std::move(state)](void*) {
+    while (!state->waiting.empty()) {
+      auto next = state->waiting.front().lock();
+      state->waiting.pop_front();
+      if (!next) continue;
+      next->permit = take(state);
+      return Wakeup::wake(next->wakeup);
+    }
+    ++state->free;
+  });
+}
+
+Async<Semaphore::Permit> Semaphore::acquire_from(std::shared_ptr<State> state) {
+  if (state->free > 0) {
+    --state->free;
+    co_return take(std::move(state));
+  }
+  auto waiter = std::make_shared<State::Waiter>(std::make_shared<Wakeup>(co_await asio::this_coro::executor));
+  state->waiting.push_back(waiter);
+  co_await Wakeup::wait(waiter->wakeup);
+  co_return std::move(waiter->permit);
 }
 
 Async<void> every(std::chrono::seconds period, First first, std::function<Async<void>()> pass,
