@@ -81,7 +81,7 @@ void check_content_type(const std::optional<std::string>& type) {
 
 }  // namespace
 
-schema::OtherMembers detail::decode(const CollectedResponse& response, Target target) {
+void detail::decode(const CollectedResponse& response, Target target) {
   check_content_type(response.content_type);
   RawApiResponse envelope = read_envelope(response.body, target, "failed to parse api response");
   check_success(envelope);
@@ -94,7 +94,7 @@ schema::OtherMembers detail::decode(const CollectedResponse& response, Target ta
       refuse("api returned no data");
     }
   }
-  return std::move(envelope.others);
+  if (target.attributes) *target.attributes = std::move(envelope.others);
 }
 
 void decode_empty_api_response(const CollectedResponse& response) {

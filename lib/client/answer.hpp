@@ -18,12 +18,19 @@ struct Target {
   const schema::Codec* codec;
   void* value;
   bool lenient;  // numbers may come as texts
+  schema::OtherMembers* attributes = nullptr;
 };
 template <class T>
 Target target_of(T& value) {
   return {&schema::codec<T>, &value, std::integral<T> && !std::same_as<T, bool>};
 }
-schema::OtherMembers decode(const CollectedResponse& response, Target target);
+template <class T>
+Target target_of(DecodedApiResponse<T>& response) {
+  Target target = target_of(response.data);
+  target.attributes = &response.attributes;
+  return target;
+}
+void decode(const CollectedResponse& response, Target target);
 
 }  // namespace detail
 
@@ -31,7 +38,7 @@ schema::OtherMembers decode(const CollectedResponse& response, Target target);
 template <class T>
 DecodedApiResponse<T> decode_api_response(const CollectedResponse& response) {
   DecodedApiResponse<T> decoded;
-  decoded.attributes = detail::decode(response, detail::target_of(decoded.data));
+  detail::decode(response, detail::target_of(decoded));
   return decoded;
 }
 void decode_empty_api_response(const CollectedResponse& response);  // for calls without a result

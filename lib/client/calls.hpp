@@ -58,7 +58,8 @@ class Query {
   JsonValue members_ = JsonValue::object();
 };
 
-// The base of the clients of both kinds of remote. Calls without a result have the type void.
+// The base of the clients of both kinds of remote. Calls without a result have the type void; those that are asked for
+// a DecodedApiResponse also get what the answer held besides its data.
 class Calls {
  public:
   explicit Calls(std::shared_ptr<ApiRequester> requester) : requester_(std::move(requester)) {}

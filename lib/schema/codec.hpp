@@ -18,9 +18,19 @@ template <class T>
 struct describe;
 
 struct Record;
+template <class T>
+struct RecordOf;
+
+// A record may hold its own description: see record.hpp.
+template <class T>
+  requires std::same_as<const RecordOf<T>, decltype(T::record)>
+struct describe<T> {
+  static constexpr const Record& record = T::record;
+};
 
 template <class T>
-concept Described = requires { requires std::same_as<const Record, decltype(describe<T>::record)>; };
+concept Described =
+    requires { requires std::same_as<const Record, std::remove_reference_t<decltype(describe<T>::record)>>; };
 
 //   static constexpr Schema schema(std::string_view description);
 //   static void read(json::Reader&, const json::Token&, T&);      the token is already taken

@@ -10,9 +10,9 @@
 //                                    {.default_key = "hostname"}};
 //   };
 //
-// A record that many sources use declares `static const Record record;` in its header and defines it, with the fields,
-// in its source file. A member's presence follows from its type: std::optional members may be missing. A member with
-// .defaulted() keeps the struct's own initial value when it is missing.
+// A record that many sources use has a member `static const schema::RecordOf<NodeUrl> record;` instead, which its
+// source file defines, with the fields. A member's presence follows from its type: std::optional members may be
+// missing. A member with .defaulted() keeps the struct's own initial value when it is missing.
 #pragma once
 #include <algorithm>
 #include <array>
@@ -98,7 +98,7 @@ constexpr Field bare_field(std::string_view name, Schema own_schema, const Schem
 }
 
 template <auto Member>
-constexpr Field field(std::string_view name, std::string_view description) {
+constexpr Field field(std::string_view name, std::string_view description = {}) {
   using Type = typename MemberOf<decltype(Member)>::type;
   using Value = typename bare<Type>::type;
   if constexpr (Described<Value>)
@@ -249,6 +249,11 @@ struct Record {
     auto found = std::ranges::find(table.list, Role::others, &Field::role);
     return found == table.list.end() ? nullptr : &*found;
   }
+};
+
+template <class T>
+struct RecordOf : Record {
+  using Record::Record;
 };
 
 }  // namespace schema

@@ -41,5 +41,13 @@ static constexpr Fields kClusterResource{
     field<&ClusterResource::uptime>("uptime", "Seconds since the start."),
     field<&ClusterResource::vmid>("vmid", "Number of the guest."),
     field<&ClusterResource::zone_type>("zone-type", "Kind of the SDN zone.")};
-constinit const Record describe<ClusterResource>::record{
+constinit const RecordOf<ClusterResource> ClusterResource::record{
     "ClusterResource", "A resource of a hypervisor cluster.", kClusterResource, {.lenient = true, .additional = true}};
+
+static constexpr Fields kVersionResponse{
+    field<&VersionResponse::console>("console", "The console that the web interface opens by default."),
+    field<&VersionResponse::release>("release", "Release of the cluster's software."),
+    field<&VersionResponse::repoid>("repoid", "Names the state of the source code that it was built from."),
+    field<&VersionResponse::version>("version", "Version of the cluster's software.")};
+constinit const RecordOf<VersionResponse> VersionResponse::record{
+    "VersionResponse", "The version of a remote.", kVersionResponse, {.lenient = true}};

@@ -32,11 +32,15 @@ struct ClusterResource {
   std::optional<std::int64_t> uptime;
   std::optional<std::uint32_t> vmid;
   std::optional<std::string> zone_type;
+
+  static const schema::RecordOf<ClusterResource> record;
+};
+
+struct VersionResponse {
+  std::optional<VersionResponseConsole> console;
+  std::string release, repoid, version;
+
+  static const schema::RecordOf<VersionResponse> record;
 };
 
 }  // namespace vxq
-
-template <>
-struct schema::describe<vxq::ClusterResource> {
-  static const Record record;
-};

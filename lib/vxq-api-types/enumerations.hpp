@@ -54,6 +54,7 @@ using ListNetworksType =
     schema::OpenEnum<"ListNetworksType", "bridge", "bond", "eth", "alias", "vlan", "fabric", "OVSBridge", "OVSBond",
                      "OVSPort", "OVSIntPort", "vnet", "any_bridge", "any_local_bridge", "include_sdn">;
 using ListRealmTfa = schema::OpenEnum<"ListRealmTfa", "yubico", "oath">;
+using ListTasksSource = schema::OpenEnum<"ListTasksSource", "archive", "active", "all">;
 using ListZonesType = schema::OpenEnum<"ListZonesType", "evpn", "faucet", "qinq", "simple", "vlan", "vxlan">;
 using LxcConfigArch = schema::OpenEnum<"LxcConfigArch", "amd64", "i386", "arm64", "armhf", "riscv32", "riscv64">;
 using LxcConfigCmode = schema::OpenEnum<"LxcConfigCmode", "shell", "console", "tty">;
