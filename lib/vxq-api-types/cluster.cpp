@@ -44,6 +44,19 @@ static constexpr Fields kClusterResource{
 constinit const RecordOf<ClusterResource> ClusterResource::record{
     "ClusterResource", "A resource of a hypervisor cluster.", kClusterResource, {.lenient = true, .additional = true}};
 
+static constexpr Fields kClusterNodeIndexResponse{
+    field<&ClusterNodeIndexResponse::cpu>("cpu", "CPU usage as a fraction."),
+    field<&ClusterNodeIndexResponse::level>("level", "Support level."),
+    field<&ClusterNodeIndexResponse::maxcpu>("maxcpu", "Number of CPUs."),
+    field<&ClusterNodeIndexResponse::maxmem>("maxmem", "Memory size in bytes."),
+    field<&ClusterNodeIndexResponse::mem>("mem", "Used memory in bytes."),
+    field<&ClusterNodeIndexResponse::node>("node", "Name of the node."),
+    field<&ClusterNodeIndexResponse::ssl_fingerprint>("ssl_fingerprint", "Fingerprint of the node's certificate."),
+    field<&ClusterNodeIndexResponse::status>("status", "Whether the cluster reaches the node."),
+    field<&ClusterNodeIndexResponse::uptime>("uptime", "Seconds since the start.")};
+constinit const RecordOf<ClusterNodeIndexResponse> ClusterNodeIndexResponse::record{
+    "ClusterNodeIndexResponse", "A node of a hypervisor cluster.", kClusterNodeIndexResponse, {.lenient = true}};
+
 static constexpr Fields kVersionResponse{
     field<&VersionResponse::console>("console", "The console that the web interface opens by default."),
     field<&VersionResponse::release>("release", "Release of the cluster's software."),

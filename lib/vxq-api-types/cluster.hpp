@@ -36,6 +36,18 @@ struct ClusterResource {
   static const schema::RecordOf<ClusterResource> record;
 };
 
+struct ClusterNodeIndexResponse {
+  std::optional<double> cpu;
+  std::optional<std::string> level;
+  std::optional<std::int64_t> maxcpu, maxmem, mem;
+  std::string node;
+  std::optional<std::string> ssl_fingerprint;
+  ClusterNodeIndexResponseStatus status;
+  std::optional<std::int64_t> uptime;
+
+  static const schema::RecordOf<ClusterNodeIndexResponse> record;
+};
+
 struct VersionResponse {
   std::optional<VersionResponseConsole> console;
   std::string release, repoid, version;

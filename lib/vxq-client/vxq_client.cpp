@@ -8,6 +8,10 @@ Async<std::vector<ClusterResource>> VxqClient::list_cluster_resources(std::optio
   return get<std::vector<ClusterResource>>(path("cluster/resources"), {{"type", kind}});
 }
 
+Async<std::vector<ClusterNodeIndexResponse>> VxqClient::list_nodes() const {
+  return get<std::vector<ClusterNodeIndexResponse>>(path("nodes"));
+}
+
 Async<VersionResponse> VxqClient::get_version() const { return get<VersionResponse>(path("version")); }
 
 Async<CreateTokenResponse> VxqClient::create_user_token(std::string userid, std::string tokenid,

@@ -13,6 +13,7 @@ class VxqClient : public client::Calls {
 
   // The cluster as a whole.
   Async<std::vector<ClusterResource>> list_cluster_resources(std::optional<ClusterResourceKind> kind) const;
+  Async<std::vector<ClusterNodeIndexResponse>> list_nodes() const;
   Async<VersionResponse> get_version() const;
 
   // Access.

@@ -16,6 +16,12 @@ constinit const RemotesFile remotes_file{
 constinit const ShadowFile shadow_file{
     .path = "/etc/quorvex-fleet-console/remotes.shadow", .lock_path = kLock, .codec = config::sections<kShadows>};
 
+std::vector<Remote> configured_remotes() {
+  std::vector<Remote> remotes;
+  for (const auto& [_, remote] : remotes_config().value) remotes.push_back(remote);
+  return remotes;
+}
+
 std::string remote_token(const Remote& remote, const ShadowFile& shadow) {
   if (remote.token != kInShadow) return remote.token;
   RemoteShadows secrets = shadow.read().value;

@@ -43,6 +43,8 @@ extern const ShadowFile shadow_file;
 // Every read takes the file as it is now; the digest is that of remotes.cfg.
 inline RemotesFile::Content remotes_config() { return remotes_file.read(); }
 
+std::vector<Remote> configured_remotes();  // in the order of their file
+
 std::string remote_token(const Remote& remote, const ShadowFile& shadow = shadow_file);
 
 // Changes the remotes while nobody else does. Hold the lock from before the first read until after the save.
