@@ -1,0 +1,31 @@
+// How the console names a task that runs on a remote: vxq:cluster-1!UPID:node1:…
+#pragma once
+#include "vxq-api-types/upid.hpp"
+#include "zek-api-types/enumerations.hpp"
+
+namespace zek {
+
+struct RemoteUpid {
+  std::string remote;
+  std::string upid;  // exactly as the remote gave it
+  RemoteType remote_type;
+
+  // Both find out the kind of remote by the form of its identifier; a text may also begin with it.
+  static RemoteUpid create(std::string remote, std::string upid);
+  static RemoteUpid parse(std::string_view text);
+  std::string to_string() const;
+
+  // Throws unless the task runs on this remote.
+  void check_owner(std::string_view id, RemoteType type) const;
+  vxq::VxqUpid vxq_upid() const;
+
+  auto operator<=>(const RemoteUpid&) const = default;
+};
+
+}  // namespace zek
+
+template <>
+struct schema::describe<zek::RemoteUpid> {
+  static constexpr StringSchema text{.description = "A remote UPID", .min_length = 42};
+  static constexpr std::string_view expecting = "valid remote upid";
+};
