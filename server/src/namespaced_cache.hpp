@@ -1,0 +1,120 @@
+// What was fetched from the remotes, kept on disk together with the time of the fetch and shared by all processes of
+// the system. Entries lie in namespaces; each is a directory with a lock of its own.
+#pragma once
+#include <filesystem>
+
+#include "async/async.hpp"
+#include "logging/log.hpp"
+#include "schema/record.hpp"
+#include "sys/lock.hpp"
+#include "sys/time.hpp"
+
+namespace server {
+
+template <class T>
+struct CacheEntry {
+  std::int64_t timestamp;  // when the value was fetched
+  T value;
+};
+
+// Every operation blocks. One that waits for the lock for more than 10 s throws, as all do where files can't be used.
+class NamespacedCache {
+ public:
+  explicit NamespacedCache(std::string name, std::filesystem::path directory = "/run/quorvex-fleet-console/api-cache");
+
+  // Nothing where there is no entry, or none younger than `max_age` seconds.
+  template <class T>
+  std::optional<CacheEntry<T>> get(std::string_view key, std::optional<std::int64_t> max_age = {}) const {
+    const auto guard = lock(sys::LockKind::kShared);
+    return read<T>(key, max_age);
+  }
+
+  // The same for those who can fetch the value again: an entry that can't be read is logged and counts as missing.
+  template <class T>
+  std::optional<CacheEntry<T>> get_if_readable(std::string_view key, std::string_view name,
+                                               std::int64_t max_age) const {
+    const auto guard = lock(sys::LockKind::kShared);
+    try {
+      return read<T>(key, max_age);
+    } catch (const Error& error) {
+      logging::error("could not read {} from API cache: {}", name, error.message());
+      return std::nullopt;
+    }
+  }
+
+  template <class T>
+  void set(std::string_view key, const T& value, std::int64_t timestamp) const {
+    const auto guard = lock(sys::LockKind::kExclusive);
+    write(key, schema::write_json(value, json::Writer::Order::declared), timestamp);
+  }
+
+  // Returns what is stored now: this value, or a newer one that was there.
+  template <class T>
+  T set_if_newer(std::string_view key, T value, std::int64_t timestamp) const {
+    const auto guard = lock(sys::LockKind::kExclusive);
+    try {
+      auto stored = read<T>(key, {});
+      // One from the future tells only that the clock was set back.
+      if (stored && stored->timestamp > timestamp && stored->timestamp <= sys::epoch_i64())
+        return std::move(stored->value);
+    } catch (const BadEntry& error) {
+      logging::error("could not deserialize existing cache file in set_if_newer, overwriting anyways: {}",
+                     error.message());
+    }
+    write(key, schema::write_json(value, json::Writer::Order::declared), timestamp);
+    return value;
+  }
+
+ private:
+  struct BadEntry : Error {
+    using Error::Error;
+  };
+
+  template <class T>
+  std::optional<CacheEntry<T>> read(std::string_view key, std::optional<std::int64_t> max_age) const {
+    const auto text = read_text(key);
+    if (!text) return std::nullopt;
+    try {
+      auto entry = schema::read_json<CacheEntry<T>>(*text);
+      if (max_age && !is_young(entry.timestamp, *max_age)) return std::nullopt;
+      return entry;
+    } catch (const Error& error) {
+      throw BadEntry("serialization error: {}", error.message());
+    }
+  }
+
+  sys::FileLockGuard lock(sys::LockKind kind) const;
+  std::filesystem::path path_of(std::string_view key) const;
+  std::optional<std::string> read_text(std::string_view key) const;
+  void write(std::string_view key, std::string_view value, std::int64_t timestamp) const;
+  static bool is_young(std::int64_t timestamp, std::int64_t max_age);
+
+  std::string name_;
+  std::filesystem::path directory_;
+};
+
+inline NamespacedCache global_cache() { return NamespacedCache("global"); }
+inline NamespacedCache remote_cache(std::string_view id) { return NamespacedCache(fmt::format("remote-{}", id)); }
+
+// The entry if it is younger than `max_age` seconds, else what `fetch` gets, which is stored. No lock is held
+// meanwhile. `name` tells in the log what could not be read.
+template <class T>
+Async<T> cached_or_fetched(NamespacedCache cache, std::string key, std::string name, std::int64_t max_age,
+                           Async<T> fetch) {
+  auto known = co_await async::blocking([=] { return cache.get_if_readable<T>(key, name, max_age); });
+  if (known) co_return std::move(known->value);
+  T value = co_await std::move(fetch);
+  co_return co_await async::blocking(
+      [cache = std::move(cache), key = std::move(key), value = std::move(value)]() mutable {
+        return cache.set_if_newer(key, std::move(value), sys::epoch_i64());
+      });
+}
+
+}  // namespace server
+
+template <class T>
+struct schema::describe<server::CacheEntry<T>> {
+  using Entry = server::CacheEntry<T>;
+  static constexpr Fields fields{field<&Entry::timestamp>("timestamp"), field<&Entry::value>("value")};
+  static constexpr Record record{"CacheEntry", "", fields};
+};
