@@ -18,13 +18,19 @@ LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "GET /api2/extjs/(?:ping|config/notes)"
 
 @pytest.fixture(scope="module")
 def console():
-    """Daemons whose clock is so far ahead that their next full minute, when jobs begin, comes soon."""
+    """Daemons whose clock is so far ahead that their next full minute, when jobs begin, comes soon.
+
+    Programs with a sanitizer bear no other clock, and wait for that minute.
+    """
     clear()
     NIGHTLY_JOB.unlink()  # it never ran, so it is due
     console = Console(tempfile.TemporaryFile())
-    run("mount", "-t", "tmpfs", "shm", "/dev/shm")  # where the library below leaves files
-    library = next(Path("/usr/lib").glob("*/faketime/libfaketimeMT.so.1"))
-    console.start(LD_PRELOAD=str(library), FAKETIME=f"+{(57 - int(time.time())) % 60}s", DONT_FAKE_MONOTONIC="1")
+    clock = {}
+    if os.environ.get("PRESET") not in ("asan", "tsan"):
+        run("mount", "-t", "tmpfs", "shm", "/dev/shm")  # where this library leaves files
+        library = next(Path("/usr/lib").glob("*/faketime/libfaketimeMT.so.1"))
+        clock = {"LD_PRELOAD": str(library), "FAKETIME": f"+{(57 - int(time.time())) % 60}s", "DONT_FAKE_MONOTONIC": "1"}
+    console.start(**clock)
     yield console
     console.stop()
 
@@ -45,6 +51,14 @@ class Reader(threading.Thread):
             self.sent.append(agent.encode())
 
 
+def open_once_read(pipe: Path):
+    """Opens a pipe for writing as soon as somebody reads it; nothing until then."""
+    try:
+        return os.fdopen(os.open(pipe, os.O_WRONLY | os.O_NONBLOCK), "wb")
+    except OSError:
+        return None
+
+
 def test_rotation_loses_no_line_and_outlives_a_reload(console):
     log, older, oldest = (LOGS / f"api/access.log{end}" for end in ("", ".1", ".2.zst"))
     os.truncate(log, 32 << 20)  # large enough for a rotation
@@ -53,7 +67,7 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
     for reader in readers:
         reader.start()
 
-    with older.open("wb") as held:  # the rotation has begun
+    with wait_for(lambda: open_once_read(older), 70) as held:  # the rotation has begun
         before = {name: console.pid(name) for name in ("api", "priv")}
         for pid in before.values():
             os.kill(pid, signal.SIGHUP)

@@ -85,6 +85,9 @@ Async<http::Response> privileged_daemon(http::Request request) {
   co_return http::Response{.body = "root says " + *request.headers.find("Forwarded")};
 }
 
+// Ends the body together with its loop.
+Async<std::optional<std::string>> read_all(http::Body body) { co_return co_await body.read_all(1000); }
+
 class Rest : public testing::Test {
  protected:
   Rest() {
@@ -101,7 +104,7 @@ class Rest : public testing::Test {
     request.peer = *http::parse_socket_address("192.0.2.7:51000");
     http::Response response = async::run(api_service(config_)(std::move(request)));
     last_headers_ = response.headers;
-    std::optional<std::string> body = async::run(response.body.read_all(1000));
+    std::optional<std::string> body = async::run(read_all(std::move(response.body)));
     return fmt::format("{} {}", response.status, *body);
   }
   std::string ask(std::string method, std::string target, std::string body = "", std::string type = "") {
