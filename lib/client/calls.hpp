@@ -77,6 +77,10 @@ class Calls {
   Async<T> post(std::string path, const Body& body = {}) const {
     return send<T>("POST", std::move(path), schema::write_json(body));
   }
+  template <class T = void>
+  Async<T> post(std::string path, std::nullopt_t) const {  // without even an empty body
+    return send<T>("POST", std::move(path), std::nullopt);
+  }
   template <class T = void, class Body = JsonValue>
   Async<T> put(std::string path, const Body& body = {}) const {
     return send<T>("PUT", std::move(path), schema::write_json(body));

@@ -105,6 +105,7 @@ TEST(JsonSeq, RecordsComeBackInAnyCut) {
     EXPECT_THAT(async::run(read_records(cut(text, size))),
                 ElementsAre("{\"data\":1}\n", "{\"error\":\"x\"}\n", "{\"data\":[true]}"));
   EXPECT_THAT(async::run(read_records(Body("\x1e\x1e\x1e"))), ElementsAre());
+  EXPECT_THAT(async::run(read_records(Body("\x1e[1]\n\x1e[2]"))), ElementsAre("[1]\n", "[2]"));
   EXPECT_THAT(async::run(read_records(Body())), ElementsAre());
 }
 

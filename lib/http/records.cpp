@@ -81,7 +81,7 @@ Async<std::optional<std::string>> JsonSeqRecords::next() {
       ended_ = piece.empty();
       arrived_ += piece;
     } else {
-      if (!arrived_.empty()) arrived_.pop_back();  // the line feed
+      if (arrived_.ends_with('\n')) arrived_.pop_back();
       if (arrived_.empty()) co_return std::nullopt;
       co_return std::exchange(arrived_, {});
     }

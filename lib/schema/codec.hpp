@@ -1,6 +1,7 @@
 // How each type of value is described, read and written. Records, lists, maps, optional values, enumerations and types
 // with a text form are covered here; a new type gets a specialisation of ValueCodec.
 #pragma once
+#include <array>
 #include <concepts>
 #include <map>
 #include <optional>
@@ -139,6 +140,29 @@ struct ValueCodec<std::vector<T>> {
     }
   }
   static void write(json::Writer& out, const std::vector<T>& list) {
+    out.begin_array();
+    for (const T& element : list) ValueCodec<T>::write(out, element);
+    out.end_array();
+  }
+};
+
+template <class T, std::size_t N>
+struct ValueCodec<std::array<T, N>> {
+  static constexpr Schema schema(std::string_view description) {
+    return {ArraySchema{description, schema_of<T>(), N, N}};
+  }
+  static void read(json::Reader& in, const json::Token& token, std::array<T, N>& list) {
+    const std::string expected = "an array of length " + std::to_string(N);
+    if (token.kind != json::Token::array) in.refuse_type(token, expected);
+    const bool lenient = in.lenient;
+    for (std::size_t i = 0; i < N; ++i) {
+      if (!in.next_element()) throw in.error("invalid length " + std::to_string(i) + ", expected " + expected);
+      in.lenient = lenient;
+      ValueCodec<T>::read(in, in.take(), list[i]);
+    }
+    in.leave_array(N);
+  }
+  static void write(json::Writer& out, const std::array<T, N>& list) {
     out.begin_array();
     for (const T& element : list) ValueCodec<T>::write(out, element);
     out.end_array();

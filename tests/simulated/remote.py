@@ -259,7 +259,7 @@ class Remote:
         since, until = int(q.get("since", 0)), int(q.get("until", 1 << 40))
         chosen = [
             task for task in reversed(self.tasks)
-            if task.node == q.get("node", task.node) and since <= task.starttime <= until
+            if q.get("node", task.node) in ("localhost", task.node) and since <= task.starttime <= until
             and source in ("all", "archive" if task.endtime else "active")
             and q.get("typefilter", "") in task.type and q.get("userfilter", "") in task.user
             and q.get("vmid", task.id) == task.id and not (q.get("errors") == "1" and task.status in (None, "OK"))
