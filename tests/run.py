@@ -23,12 +23,9 @@ def keep_files() -> None:
 
 def add_remotes(client: Client, remotes: list[Remote]) -> None:
     """Adds the remotes; those kept from the last run have new certificates."""
-    known = client.request("GET", "/api2/json/remotes/remote")
-    if known.status == 404:
-        return  # this console does not manage remotes yet
-    names = {remote["id"] for remote in known.data}
+    known = {remote["id"] for remote in client.get("remotes/remote")}
     for remote in remotes:
-        if remote.name in names:
+        if remote.name in known:
             client.put(f"remotes/remote/{remote.name}", nodes=remote.registration()["nodes"])
         else:
             client.post("remotes/remote", **remote.registration())

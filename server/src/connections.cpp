@@ -13,10 +13,6 @@ using namespace std::chrono_literals;
 
 constexpr auto kUnused = 30s;
 
-const client::RemoteKind& kind_of(const Remote& remote) {
-  return remote.type == zek_config::RemoteType::vxq ? client::kVxq : client::kDqz;
-}
-
 client::NodeAddress address_of(const NodeUrl& node) {
   client::NodeAddress address{.host = node.hostname};
   if (node.fingerprint) address.fingerprint = http::Fingerprint::parse(*node.fingerprint);
@@ -102,6 +98,10 @@ std::shared_ptr<Connection> find_connection(const Remote& remote) {
 }
 
 }  // namespace
+
+const client::RemoteKind& kind_of(const Remote& remote) {
+  return remote.type == zek_config::RemoteType::vxq ? client::kVxq : client::kDqz;
+}
 
 const Remote& lookup_remote(const zek_config::Remotes& remotes, std::string_view id) {
   const Remote* found = remotes.find(id);

@@ -3,13 +3,14 @@
 #include "server/src/api/config/config.hpp"
 #include "server/src/api/nodes/nodes.hpp"
 #include "server/src/api/ping.hpp"
+#include "server/src/api/remotes/remotes.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories =
-    subdirectories({{"config", &config_directory}, {"nodes", &nodes}, {"ping", &ping}, {"version", &version}});
+static constexpr auto kDirectories = subdirectories(
+    {{"config", &config_directory}, {"nodes", &nodes}, {"ping", &ping}, {"remotes", &remotes}, {"version", &version}});
 
 constinit const Router root{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

@@ -1,0 +1,132 @@
+#include "acme/certificate_info.hpp"
+
+#include <array>
+#include <fmt/ranges.h>
+#include <memory>
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
+#include "text/utf8.hpp"
+
+using namespace schema;
+
+namespace acme {
+
+static constexpr Fields kFields{
+    field<&CertificateInfo::filename>("filename", "Certificate file name."),
+    field<&CertificateInfo::fingerprint>("fingerprint", "The SSL Fingerprint."),
+    field<&CertificateInfo::issuer>("issuer", "Certificate issuer name."),
+    field<&CertificateInfo::notafter>("notafter", "Certificate's notAfter timestamp (UNIX epoch)."),
+    field<&CertificateInfo::notbefore>("notbefore", "Certificate's notBefore timestamp (UNIX epoch)."),
+    field<&CertificateInfo::pem>("pem", "Certificate in PEM format."),
+    field<&CertificateInfo::public_key_bits>("public-key-bits", "Certificate's public key size if available."),
+    field<&CertificateInfo::public_key_type>("public-key-type", "Certificate's public key algorithm."),
+    field<&CertificateInfo::san>("san", "List of certificate's SubjectAlternativeName entries."),
+    field<&CertificateInfo::subject>("subject", "Certificate subject name.")};
+constinit const RecordOf<CertificateInfo> CertificateInfo::record{"CertificateInfo", "Certificate information.",
+                                                                  kFields};
+
+namespace {
+
+struct Free {
+  void operator()(BIO* bio) const { BIO_free(bio); }
+  void operator()(X509* certificate) const { X509_free(certificate); }
+  void operator()(GENERAL_NAMES* names) const { GENERAL_NAMES_free(names); }
+  void operator()(unsigned char* text) const { OPENSSL_free(text); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, Free>;
+
+void require(bool good, std::string_view what) {
+  if (good) return;
+  char text[256] = "unknown error";
+  if (unsigned long code = ERR_get_error()) ERR_error_string_n(code, text, sizeof text);
+  ERR_clear_error();
+  throw Error("unable to read the certificate's {} - {}", what, text);
+}
+
+std::string name_text(const X509_NAME* name) {
+  std::string text;
+  for (int i = 0; i < X509_NAME_entry_count(name); ++i) {
+    const X509_NAME_ENTRY* entry = X509_NAME_get_entry(name, i);
+    const int attribute = OBJ_obj2nid(X509_NAME_ENTRY_get_object(entry));
+    unsigned char* value = nullptr;
+    const int size = ASN1_STRING_to_UTF8(&value, X509_NAME_ENTRY_get_data(entry));
+    const Owned<unsigned char> owned(value);
+    require(attribute != NID_undef && size >= 0, "names");
+    text += fmt::format("{}{} = {}", i ? ", " : "", OBJ_nid2sn(attribute),
+                        std::string_view(reinterpret_cast<char*>(value), static_cast<std::size_t>(size)));
+  }
+  return text;
+}
+
+// Nothing for kinds that nobody reads.
+std::optional<std::string> alternative_name_text(const GENERAL_NAME& name) {
+  const auto bytes = [](const ASN1_STRING* text) {
+    return std::span(ASN1_STRING_get0_data(text), static_cast<std::size_t>(ASN1_STRING_length(text)));
+  };
+  const auto labelled = [&](std::string_view label, const ASN1_STRING* value) -> std::optional<std::string> {
+    const std::string text(bytes(value).begin(), bytes(value).end());
+    if (!text::is_utf8(text)) return std::nullopt;
+    return fmt::format("{}: {}", label, text);
+  };
+  switch (name.type) {
+    case GEN_DNS:
+      return labelled("DNS", name.d.dNSName);
+    case GEN_IPADD:
+      return fmt::format("IP: [{}]", fmt::join(bytes(name.d.iPAddress), ", "));
+    case GEN_EMAIL:
+      return labelled("EMAIL", name.d.rfc822Name);
+    case GEN_URI:
+      return labelled("URI", name.d.uniformResourceIdentifier);
+    default:
+      return std::nullopt;
+  }
+}
+
+std::vector<std::string> alternative_names(const X509* certificate) {
+  const Owned<GENERAL_NAMES> names(
+      static_cast<GENERAL_NAMES*>(X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)));
+  std::vector<std::string> texts;
+  for (int i = 0; names && i < sk_GENERAL_NAME_num(names.get()); ++i)
+    if (auto text = alternative_name_text(*sk_GENERAL_NAME_value(names.get(), i))) texts.push_back(std::move(*text));
+  return texts;
+}
+
+std::string fingerprint(const X509* certificate) {
+  std::array<unsigned char, 32> digest;
+  require(X509_digest(certificate, EVP_sha256(), digest.data(), nullptr) == 1, "fingerprint");
+  return fmt::format("{:02x}", fmt::join(digest, ":"));
+}
+
+std::optional<std::int64_t> epoch(const ASN1_TIME* time) {
+  std::tm parts{};
+  if (ASN1_TIME_to_tm(time, &parts) != 1) return std::nullopt;
+  parts.tm_isdst = 0;
+  return timegm(&parts);
+}
+
+}  // namespace
+
+CertificateInfo certificate_info_from_pem(std::string filename, std::string pem) {
+  if (!text::is_utf8(pem)) throw Error("certificate in {} is not a valid PEM file", filename);
+  const Owned<BIO> in(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
+  const Owned<X509> certificate(PEM_read_bio_X509(in.get(), nullptr, nullptr, nullptr));
+  require(certificate != nullptr, "text");
+  const EVP_PKEY* key = X509_get0_pubkey(certificate.get());
+  require(key != nullptr, "public key");
+  const char* type = OBJ_nid2ln(EVP_PKEY_get_base_id(key));
+  return {.filename = std::move(filename),
+          .fingerprint = fingerprint(certificate.get()),
+          .issuer = name_text(X509_get_issuer_name(certificate.get())),
+          .notafter = epoch(X509_get0_notAfter(certificate.get())),
+          .notbefore = epoch(X509_get0_notBefore(certificate.get())),
+          .pem = std::move(pem),
+          .public_key_bits = EVP_PKEY_get_bits(key),
+          .public_key_type = type ? type : "<unsupported key type>",
+          .san = alternative_names(certificate.get()),
+          .subject = name_text(X509_get_subject_name(certificate.get()))};
+}
+
+}  // namespace acme

@@ -1,0 +1,13 @@
+#include "server/src/api/remotes/remotes.hpp"
+
+#include "server/src/api/remotes/remote.hpp"
+
+using namespace router;
+
+namespace api {
+
+static constexpr auto kDirectories = subdirectories({{"remote", &remote}});
+
+constinit const Router remotes{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api

@@ -1,0 +1,113 @@
+"""Remotes through the API: from their addition with a password to their removal with the token made for them."""
+
+import pytest
+
+from tests.console import CACHE, CONFIG, LOGS, RUN
+from tests.simulated import act_then_hang, hang, reply
+
+
+@pytest.fixture(scope="module")
+def client(console):
+    return console.client()
+
+
+def refusal(client, method: str, path: str, body=None, **query) -> str:
+    answer = client.request(method, path, body, **query).json
+    assert not answer["success"]
+    return f"{answer['status']} {answer['message']}"
+
+
+def by_password(remote, **changes) -> dict:
+    return remote.registration() | {"authid": "root@pam", "token": "secret", "create-token": "console"} | changes
+
+
+@pytest.mark.parametrize("kind", ["cluster", "backup_server"])
+def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console, simulation, kind):
+    remote = getattr(simulation, kind)(f"life-{kind}", nodes=2)
+    remote.users["root@pam"] = password = f"pass word {kind}"
+    token, entry = "root@pam!console", f"remotes/remote/{remote.name}"
+    given = by_password(remote, token=password)
+    answers = []
+
+    def call(method, path, body=None, **query):
+        answers.append(client.request(method, path, body, **query))
+        return answers[-1].json
+
+    assert call("POST", "remotes/remote", given | {"token": "wrong"})["message"] == "authentication failed"
+    assert call("POST", "remotes/remote", given)["success"]
+    secret = remote.tokens[token]
+    assert call("POST", "remotes/remote", given)["message"] == f'entry "{remote.name}" already exists'
+    if kind == "backup_server":
+        assert remote.acl == [{"path": "/", "auth-id": token, "role": "Admin", "propagate": True}]
+
+    assert call("GET", f"{entry}/version")["data"]["version"] == remote.version["version"]
+    stored = call("GET", f"{entry}/config")["data"]
+    assert stored == {"id": remote.name, "type": given["type"], "nodes": given["nodes"], "authid": token, "token": ""}
+
+    listed = call("GET", "remotes/remote")
+    assert stored in listed["data"]
+    changes = {"web-url": "https://east.example.org", "nodes": given["nodes"][:1], "digest": listed["digest"]}
+    assert call("PUT", entry, changes)["success"]
+    assert "detected modified configuration" in call("PUT", entry, changes)["message"]
+    assert call("GET", f"{entry}/config")["data"] == stored | {
+        "web-url": changes["web-url"], "nodes": given["nodes"][:1]}
+    assert call("GET", f"{entry}/version")["success"]  # the secret is still there
+    assert call("PUT", entry, {"delete": ["web-url"]})["success"]
+
+    remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
+    assert call("DELETE", entry, **{"delete-token": 1})["message"] == (
+        "error deleting token: api error (status = 400: not today)")
+    remote.faults.clear()
+    assert call("DELETE", entry, **{"delete-token": 1})["success"]
+    assert token not in remote.tokens
+    assert remote.name not in (CONFIG / "remotes.cfg").read_text() + (CONFIG / "remotes.shadow").read_text()
+
+    written = [answer.body for answer in answers] + [console.output.encode()]
+    written += [file.read_bytes() for place in (LOGS, RUN, CACHE) for file in place.rglob("*") if file.is_file()]
+    for hidden in (password, secret, *remote.tickets):
+        assert not any(hidden.encode() in text for text in written)
+
+
+def test_what_cannot_be_added_leaves_nothing_behind(client, simulation):
+    server = simulation.backup_server("refusing")
+    server.faults["* PUT access/acl"] = reply(b'{"success":0,"message":"no rights"}')
+    assert refusal(client, "POST", "remotes/remote", by_password(server)) == (
+        "400 error creating token: api error (status = 400: no rights)")
+    closed = simulation.cluster("closed")
+    closed.nodes[0].refuse()
+    assert refusal(client, "POST", "remotes/remote", by_password(closed)).startswith("400 ")
+    names = {remote["id"] for remote in client.get("remotes/remote")}
+    assert not names & {"refusing", "closed"}
+
+
+def test_unknown_remotes(client):
+    assert refusal(client, "GET", "remotes/remote/none/config") == "404 no such node 'none'"
+    assert refusal(client, "GET", "remotes/remote/none/version") == "404 no such node 'none'"
+    assert refusal(client, "PUT", "remotes/remote/none", {}) == "404 no such remote none"
+    assert refusal(client, "DELETE", "remotes/remote/none") == "404 no such entry none"
+    assert refusal(client, "DELETE", "remotes/remote/none", **{"delete-token": 1}) == "404 no such remote none"
+
+
+def test_probe_shows_the_certificate_of_configured_nodes_only(client, simulation):
+    cluster = simulation.cluster("probed")
+    client.post("remotes/remote", **cluster.registration())
+    node, path = cluster.nodes[0], "remotes/remote/probed/probe-certificate"
+    node.serve(simulation.create_certificate("renewed", node.host))
+    info = client.post(path, node=node.host)["UntrustedCertificate"]
+    assert info["fingerprint"] == node.certificate.fingerprint.lower()
+    assert info["pem"] == node.certificate.certificate
+    assert (info["subject"], info["issuer"]) == ("CN = renewed", "CN = renewed")
+    assert info["san"] == [f"IP: [{node.host.replace('.', ', ')}]"]
+    assert (info["public-key-type"], info["public-key-bits"]) == ("id-ecPublicKey", 256)
+    assert refusal(client, "POST", path, {"node": "127.0.0.1"}) == "404 node 127.0.0.1 not configured for remote probed"
+
+
+def test_a_remote_that_never_answers_holds_up_no_other(client, console, simulation):
+    silent = simulation.cluster("silent")
+    silent.faults["*"] = hang
+    other = simulation.cluster("other")
+    waiting = console.client(timeout=1)
+    with pytest.raises(TimeoutError):
+        waiting.post("remotes/remote", **by_password(silent))
+    client.post("remotes/remote", **by_password(other))
+    client.delete("remotes/remote/other", **{"delete-token": 1})
