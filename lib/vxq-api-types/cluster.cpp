@@ -44,19 +44,6 @@ static constexpr Fields kClusterResource{
 constinit const RecordOf<ClusterResource> ClusterResource::record{
     "ClusterResource", "A resource of a hypervisor cluster.", kClusterResource, {.lenient = true, .additional = true}};
 
-static constexpr Fields kClusterNodeIndexResponse{
-    field<&ClusterNodeIndexResponse::cpu>("cpu", "CPU usage as a fraction."),
-    field<&ClusterNodeIndexResponse::level>("level", "Support level."),
-    field<&ClusterNodeIndexResponse::maxcpu>("maxcpu", "Number of CPUs."),
-    field<&ClusterNodeIndexResponse::maxmem>("maxmem", "Memory size in bytes."),
-    field<&ClusterNodeIndexResponse::mem>("mem", "Used memory in bytes."),
-    field<&ClusterNodeIndexResponse::node>("node", "Name of the node."),
-    field<&ClusterNodeIndexResponse::ssl_fingerprint>("ssl_fingerprint", "Fingerprint of the node's certificate."),
-    field<&ClusterNodeIndexResponse::status>("status", "Whether the cluster reaches the node."),
-    field<&ClusterNodeIndexResponse::uptime>("uptime", "Seconds since the start.")};
-constinit const RecordOf<ClusterNodeIndexResponse> ClusterNodeIndexResponse::record{
-    "ClusterNodeIndexResponse", "A node of a hypervisor cluster.", kClusterNodeIndexResponse, {.lenient = true}};
-
 static constexpr Fields kVersionResponse{
     field<&VersionResponse::console>("console", "The console that the web interface opens by default."),
     field<&VersionResponse::release>("release", "Release of the cluster's software."),
@@ -64,3 +51,45 @@ static constexpr Fields kVersionResponse{
     field<&VersionResponse::version>("version", "Version of the cluster's software.")};
 constinit const RecordOf<VersionResponse> VersionResponse::record{
     "VersionResponse", "The version of a remote.", kVersionResponse, {.lenient = true}};
+
+static constexpr Fields kClusterNodeStatus{
+    field<&ClusterNodeStatus::id>("id"),
+    field<&ClusterNodeStatus::ip>("ip", "IP address of the resolved node name."),
+    field<&ClusterNodeStatus::level>("level", "Subscription level of the node."),
+    field<&ClusterNodeStatus::local>("local", "Whether this is the node that answered."),
+    field<&ClusterNodeStatus::name>("name"),
+    field<&ClusterNodeStatus::nodeid>("nodeid", "Number of the node in the corosync configuration."),
+    field<&ClusterNodeStatus::nodes>("nodes", "Count of nodes, offline nodes included."),
+    field<&ClusterNodeStatus::online>("online", "Whether the node is online."),
+    field<&ClusterNodeStatus::quorate>("quorate", "Whether a majority of nodes is online to make decisions."),
+    field<&ClusterNodeStatus::type>("type", "Which kind of entry this is."),
+    field<&ClusterNodeStatus::version>("version", "Current version of the corosync configuration file.")};
+constinit const RecordOf<ClusterNodeStatus> ClusterNodeStatus::record{
+    "ClusterNodeStatus", "Object.", kClusterNodeStatus, {.lenient = true}};
+
+static constexpr Fields kClusterMetricsData{
+    field<&ClusterMetricsData::id>("id"), field<&ClusterMetricsData::metric>("metric"),
+    field<&ClusterMetricsData::timestamp>("timestamp"), field<&ClusterMetricsData::type>("type"),
+    field<&ClusterMetricsData::value>("value")};
+constinit const RecordOf<ClusterMetricsData> ClusterMetricsData::record{
+    "ClusterMetricsData", "Object.", kClusterMetricsData, {.lenient = true}};
+
+static constexpr Fields kClusterMetrics{field<&ClusterMetrics::data>("data")};
+constinit const RecordOf<ClusterMetrics> ClusterMetrics::record{
+    "ClusterMetrics", "Object.", kClusterMetrics, {.lenient = true}};
+
+static constexpr Fields kClusterJoinInfoNodelist{field<&ClusterJoinInfoNodelist::name>("name"),
+                                                 field<&ClusterJoinInfoNodelist::nodeid>("nodeid"),
+                                                 field<&ClusterJoinInfoNodelist::vxq_addr>("vxq_addr"),
+                                                 field<&ClusterJoinInfoNodelist::vxq_fp>("vxq_fp"),
+                                                 field<&ClusterJoinInfoNodelist::quorum_votes>("quorum_votes"),
+                                                 field<&ClusterJoinInfoNodelist::ring0_addr>("ring0_addr"),
+                                                 others<&ClusterJoinInfoNodelist::others>()};
+constinit const RecordOf<ClusterJoinInfoNodelist> ClusterJoinInfoNodelist::record{
+    "ClusterJoinInfoNodelist", "Object.", kClusterJoinInfoNodelist, {.lenient = true}};
+
+static constexpr Fields kClusterJoinInfo{
+    field<&ClusterJoinInfo::config_digest>("config_digest"), field<&ClusterJoinInfo::nodelist>("nodelist"),
+    field<&ClusterJoinInfo::preferred_node>("preferred_node"), field<&ClusterJoinInfo::totem>("totem")};
+constinit const RecordOf<ClusterJoinInfo> ClusterJoinInfo::record{
+    "ClusterJoinInfo", "Object.", kClusterJoinInfo, {.lenient = true}};

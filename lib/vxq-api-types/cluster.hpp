@@ -36,23 +36,60 @@ struct ClusterResource {
   static const schema::RecordOf<ClusterResource> record;
 };
 
-struct ClusterNodeIndexResponse {
-  std::optional<double> cpu;
-  std::optional<std::string> level;
-  std::optional<std::int64_t> maxcpu, maxmem, mem;
-  std::string node;
-  std::optional<std::string> ssl_fingerprint;
-  ClusterNodeIndexResponseStatus status;
-  std::optional<std::int64_t> uptime;
-
-  static const schema::RecordOf<ClusterNodeIndexResponse> record;
-};
-
 struct VersionResponse {
   std::optional<VersionResponseConsole> console;
   std::string release, repoid, version;
 
   static const schema::RecordOf<VersionResponse> record;
+};
+
+// An entry of the cluster status: the cluster itself, or one of its nodes.
+struct ClusterNodeStatus {
+  std::string id;
+  std::optional<std::string> ip, level;
+  std::optional<bool> local;
+  std::string name;
+  std::optional<std::int64_t> nodeid, nodes;
+  std::optional<bool> online, quorate;
+  ClusterNodeStatusType type;
+  std::optional<std::int64_t> version;
+
+  static const schema::RecordOf<ClusterNodeStatus> record;
+};
+
+struct ClusterMetricsData {
+  std::string id, metric;
+  std::int64_t timestamp;
+  ClusterMetricsDataType type;
+  double value;
+
+  static const schema::RecordOf<ClusterMetricsData> record;
+};
+
+struct ClusterMetrics {
+  std::vector<ClusterMetricsData> data;
+
+  static const schema::RecordOf<ClusterMetrics> record;
+};
+
+struct ClusterJoinInfoNodelist {
+  std::string name;
+  std::optional<std::uint64_t> nodeid;
+  std::string vxq_addr, vxq_fp;
+  std::uint64_t quorum_votes;
+  std::optional<std::string> ring0_addr;
+  schema::OtherMembers others;
+
+  static const schema::RecordOf<ClusterJoinInfoNodelist> record;
+};
+
+struct ClusterJoinInfo {
+  std::string config_digest;
+  std::vector<ClusterJoinInfoNodelist> nodelist;
+  std::string preferred_node;
+  JsonValue totem;
+
+  static const schema::RecordOf<ClusterJoinInfo> record;
 };
 
 }  // namespace vxq

@@ -12,6 +12,7 @@ using CephFlagInfoName = schema::OpenEnum<"CephFlagInfoName", "nobackfill", "nod
                                           "norebalance", "norecover", "noscrub", "notieragent", "noup", "pause">;
 using CephOsdMetadataDevicesDevice = schema::OpenEnum<"CephOsdMetadataDevicesDevice", "block", "db", "wal">;
 using CephPoolType = schema::OpenEnum<"CephPoolType", "replicated", "erasure", "unknown">;
+using ClusterCephMetadataScope = schema::OpenEnum<"ClusterCephMetadataScope", "all", "versions">;
 using ClusterFirewallRefsType = schema::OpenEnum<"ClusterFirewallRefsType", "alias", "ipset">;
 using ClusterMetricsDataType = schema::OpenEnum<"ClusterMetricsDataType", "gauge", "counter", "derive">;
 using ClusterNodeIndexResponseStatus =
@@ -46,6 +47,8 @@ using FirewallLogLevel = schema::OpenEnum<"FirewallLogLevel", "emerg", "alert", 
                                           "info", "debug", "nolog">;
 using FwConntrackHelper =
     schema::OpenEnum<"FwConntrackHelper", "amanda", "ftp", "irc", "netbios-ns", "pptp", "sane", "sip", "snmp", "tftp">;
+using GetCephCmdSafetyAction = schema::OpenEnum<"GetCephCmdSafetyAction", "stop", "destroy">;
+using GetCephCmdSafetyService = schema::OpenEnum<"GetCephCmdSafetyService", "osd", "mon", "mds">;
 using InstalledPackageCurrentState = schema::OpenEnum<"InstalledPackageCurrentState", "Installed", "NotInstalled",
                                                       "UnPacked", "HalfConfigured", "HalfInstalled", "ConfigFiles">;
 using IsRunning = schema::OpenEnum<"IsRunning", "running", "stopped">;
@@ -74,7 +77,13 @@ using NetworkInterfaceType =
     schema::OpenEnum<"NetworkInterfaceType", "bridge", "bond", "eth", "alias", "vlan", "fabric", "OVSBridge", "OVSBond",
                      "OVSPort", "OVSIntPort", "vnet", "unknown">;
 using NetworkInterfaceVlanProtocol = schema::OpenEnum<"NetworkInterfaceVlanProtocol", "802.1ad", "802.1q">;
+using NodeConfigProperty = schema::OpenEnum<"NodeConfigProperty", "acme", "acmedomain0", "acmedomain1", "acmedomain2",
+                                            "acmedomain3", "acmedomain4", "acmedomain5", "ballooning-target",
+                                            "description", "location", "startall-onboot-delay", "wakeonlan">;
 using NodeStatusBootInfoMode = schema::OpenEnum<"NodeStatusBootInfoMode", "efi", "legacy-bios">;
+using NodeSubscriptionInfoStatus =
+    schema::OpenEnum<"NodeSubscriptionInfoStatus", "new", "notfound", "active", "invalid", "expired", "suspended">;
+using OpenNodeTermproxyCmd = schema::OpenEnum<"OpenNodeTermproxyCmd", "ceph_install", "login", "upgrade">;
 using QemuConfigBios = schema::OpenEnum<"QemuConfigBios", "seabios", "ovmf">;
 using QemuConfigCitype = schema::OpenEnum<"QemuConfigCitype", "configdrive2", "nocloud", "opennebula">;
 using QemuConfigHugepages = schema::OpenEnum<"QemuConfigHugepages", "any", "2", "1024">;
@@ -91,6 +100,7 @@ using QemuConfigVgaClipboard = schema::OpenEnum<"QemuConfigVgaClipboard", "vnc">
 using QemuMigratePreconditionsNotAllowedNodesBlockingHaResourcesCause =
     schema::OpenEnum<"QemuMigratePreconditionsNotAllowedNodesBlockingHaResourcesCause", "node-affinity",
                      "resource-affinity">;
+using QemuMoveDiskFormat = schema::OpenEnum<"QemuMoveDiskFormat", "raw", "qcow2", "vmdk">;
 using SdnControllerBgpMode = schema::OpenEnum<"SdnControllerBgpMode", "auto", "external", "internal">;
 using SdnObjectState = schema::OpenEnum<"SdnObjectState", "new", "deleted", "changed">;
 using SdnVnetType = schema::OpenEnum<"SdnVnetType", "vnet">;

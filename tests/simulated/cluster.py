@@ -26,7 +26,7 @@ class Cluster(Remote):
         self.guests = {100 + at: self._guest(100 + at, nodes[at % len(nodes)]) for at in range(guests)}
         self.configs = {vmid: self._config(guest) for vmid, guest in self.guests.items()}
         self.snapshots: dict[int, list[dict]] = {}
-        self.options = {"keyboard": "en-us", "mac_prefix": "BC:24:11"}
+        self.options = {"allowed-tags": ["prod", "test", "web"], "keyboard": "en-us", "mac_prefix": "BC:24:11"}
         self._resources: Json | None = None
 
     def _guest(self, vmid: int, node: str) -> dict:
@@ -107,6 +107,14 @@ class Cluster(Remote):
                   "quorum_votes": "1", "ring0_addr": node.host} for at, node in enumerate(self.nodes, 1)]
         return {"config_digest": "0" * 40, "nodelist": nodes, "preferred_node": nodes[0]["name"],
                 "totem": {"cluster_name": self.name, "version": "2"}}
+
+    def networks(self, q: Parameters) -> list[dict]:
+        self.check_node(q)
+        networks = [{"iface": "eno1", "type": "eth", "method": "manual", "exists": 1, "active": 1, "priority": 2},
+                    {"iface": "vmbr0", "type": "bridge", "method": "static", "cidr": "192.0.2.10/24", "active": 1,
+                     "address": "192.0.2.10", "netmask": "24", "gateway": "192.0.2.1", "bridge_ports": "eno1",
+                     "autostart": 1, "families": ["inet"], "priority": 3}]
+        return [network for network in networks if q.get("type", network["type"]) == network["type"]]
 
     def node_status(self, q: Parameters) -> dict:
         self.check_node(q)
@@ -211,6 +219,12 @@ class Cluster(Remote):
         snapshot = self.snapshot(q)
         return self.guest_task(q, "delsnapshot", lambda: self.snapshots[int(q["vmid"])].remove(snapshot))
 
+    def migrate_preconditions(self, q: Parameters) -> dict:
+        guest = self.guest(q)
+        return {"running": int(guest["status"] == "running"), "local_disks": [], "local_resources": [],
+                "mapped-resources": [], "mapped-resource-info": {}, "not_allowed_nodes": {},
+                "allowed_nodes": [node for node in self.node_names if node != guest["node"]]}
+
     def migrate(self, q: Parameters) -> str:
         if q["target"] not in self.node_names:
             raise Refused(400, "Parameter verification failed.", target=f"no such cluster node '{q['target']}'")
@@ -236,6 +250,7 @@ class Cluster(Remote):
         "GET nodes": node_index,
         "GET nodes/{node}/config": lambda cluster, q: {"description": "", "digest": "0" * 40},
         "GET nodes/{node}/lxc": lambda cluster, q: cluster.guest_list(q, "lxc"),
+        "GET nodes/{node}/network": networks,
         "GET nodes/{node}/qemu": lambda cluster, q: cluster.guest_list(q, "qemu"),
         "GET nodes/{node}/status": node_status,
         "GET nodes/{node}/storage": lambda cluster, q: cluster.storages(q["node"]),
@@ -255,6 +270,7 @@ class Cluster(Remote):
             lambda cluster, q: cluster.snapshot(q) and cluster.guest_task(q, "rollback"),
         "PUT nodes/{node}/{kind}/{vmid}/snapshot/{snapname}/config":
             lambda cluster, q: cluster.snapshot(q).update(description=q.get("description", "")),
+        "GET nodes/{node}/{kind}/{vmid}/migrate": migrate_preconditions,
         "POST nodes/{node}/{kind}/{vmid}/migrate": migrate,
         "POST nodes/{node}/{kind}/{vmid}/remote_migrate": remote_migrate,
     })
