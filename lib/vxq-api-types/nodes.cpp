@@ -3,17 +3,18 @@
 using namespace schema;
 using namespace vxq;
 
-static constexpr Fields kClusterNodeIndexResponse{field<&ClusterNodeIndexResponse::cpu>("cpu"),
-                                                  field<&ClusterNodeIndexResponse::level>("level"),
-                                                  field<&ClusterNodeIndexResponse::maxcpu>("maxcpu"),
-                                                  field<&ClusterNodeIndexResponse::maxmem>("maxmem"),
-                                                  field<&ClusterNodeIndexResponse::mem>("mem"),
-                                                  field<&ClusterNodeIndexResponse::node>("node"),
-                                                  field<&ClusterNodeIndexResponse::ssl_fingerprint>("ssl_fingerprint"),
-                                                  field<&ClusterNodeIndexResponse::status>("status"),
-                                                  field<&ClusterNodeIndexResponse::uptime>("uptime")};
+static constexpr Fields kClusterNodeIndexResponse{
+    field<&ClusterNodeIndexResponse::cpu>("cpu", "CPU usage as a fraction."),
+    field<&ClusterNodeIndexResponse::level>("level", "Support level."),
+    field<&ClusterNodeIndexResponse::maxcpu>("maxcpu", "Number of CPUs."),
+    field<&ClusterNodeIndexResponse::maxmem>("maxmem", "Memory size in bytes."),
+    field<&ClusterNodeIndexResponse::mem>("mem", "Used memory in bytes."),
+    field<&ClusterNodeIndexResponse::node>("node", "Name of the node."),
+    field<&ClusterNodeIndexResponse::ssl_fingerprint>("ssl_fingerprint", "Fingerprint of the node's certificate."),
+    field<&ClusterNodeIndexResponse::status>("status", "Whether the cluster reaches the node."),
+    field<&ClusterNodeIndexResponse::uptime>("uptime", "Seconds since the start.")};
 constinit const RecordOf<ClusterNodeIndexResponse> ClusterNodeIndexResponse::record{
-    "ClusterNodeIndexResponse", "Object.", kClusterNodeIndexResponse, {.lenient = true}};
+    "ClusterNodeIndexResponse", "A node of a hypervisor cluster.", kClusterNodeIndexResponse, {.lenient = true}};
 
 static constexpr Fields kNodeStatusBootInfo{
     field<&NodeStatusBootInfo::mode>("mode", "Through which firmware the system got booted."),
