@@ -195,10 +195,16 @@ struct ValueCodec<std::map<std::string, T>> {
   }
 };
 
-// Passes over a member named `tag`, which has told the kind of record already.
+// A member beside the record's own that says of which kind the record is.
+struct Tag {
+  std::string_view name, value;
+};
+
+// Passes over the tags, which have told the kind of record already.
 void read_record(json::Reader& in, const json::Token& token, const Record& record, void* object,
-                 std::string_view tag = {});
-void write_record(json::Writer& out, const Record& record, const void* object);
+                 std::span<const Tag> tags = {});
+// The tags are in the writer's order and come before the members, or where their names belong.
+void write_record(json::Writer& out, const Record& record, const void* object, std::span<const Tag> tags = {});
 
 template <Described T>
 struct ValueCodec<T> {

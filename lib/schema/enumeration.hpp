@@ -5,6 +5,7 @@
 //   template <> struct schema::describe<RemoteType> {
 //     static constexpr auto words = enumeration({{"vxq", "A hypervisor cluster."}, {"dqz", "A backup server."}});
 //   };
+// With describe<T>::otherwise, every other text reads as that value.
 //
 // One that remotes may extend at any time is simply its text, at most 31 bytes, held inline; the words known today
 // serve schemas and comparisons, which don't compile with a word that doesn't exist:
@@ -72,6 +73,9 @@ struct ValueCodec<T> {
                          .format = std::span<const EnumValueEntry>(describe<T>::words.entries)}};
   }
   static void read(json::Reader& in, const json::Token& token, T& value) {
+    if constexpr (requires { describe<T>::otherwise; })
+      if (token.kind == json::Token::string)
+        return void(value = from_name<T>(token.text).value_or(describe<T>::otherwise));
     value = static_cast<T>(describe<T>::words.values[read_word(in, token, describe<T>::words.entries)]);
   }
   static void write(json::Writer& out, const T& value) { out.value(name_of(value)); }

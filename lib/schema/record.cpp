@@ -50,14 +50,14 @@ void read_unknown_member(Reader& in, const Record& record, std::string_view name
   in.skip();
 }
 
-void read_members(Reader& in, const Record& record, void* object, std::string_view tag) {
+void read_members(Reader& in, const Record& record, void* object, std::span<const Tag> tags) {
   std::bitset<255> seen;
   std::size_t missing = record.required;
   std::string_view name;
   while (in.next_member(name)) {
     const Field* field = record.find(name);
     if (!field) {
-      if (!tag.empty() && name == tag) {
+      if (std::ranges::find(tags, name, &Tag::name) != tags.end()) {
         in.skip();
       } else {
         read_unknown_member(in, record, name, object);
@@ -116,9 +116,9 @@ const Field* Record::find(std::string_view member) const {
   return nullptr;
 }
 
-void read_record(Reader& in, const Token& token, const Record& record, void* object, std::string_view tag) {
+void read_record(Reader& in, const Token& token, const Record& record, void* object, std::span<const Tag> tags) {
   if (token.kind == Token::object) {
-    read_members(in, record, object, tag);
+    read_members(in, record, object, tags);
   } else if (token.kind == Token::array && record.fields.empty()) {
     in.leave_array(0);
   } else if (token.kind == Token::array && !record.open_ended) {
@@ -128,17 +128,26 @@ void read_record(Reader& in, const Token& token, const Record& record, void* obj
   }
 }
 
-void write_record(json::Writer& out, const Record& record, const void* object) {
+void write_record(json::Writer& out, const Record& record, const void* object, std::span<const Tag> tags) {
   void* source = const_cast<void*>(object);  // only read; the accessors serve both directions
   bool sorted = out.order == json::Writer::Order::sorted;
   if (sorted && record.open_ended) {
     json::Writer declared(json::Writer::Order::declared);
-    write_record(declared, record, object);
+    write_record(declared, record, object, tags);
     return out.value(json::parse(declared.text()));  // numbered and free names find their places in the tree
   }
+  auto tag = tags.begin();
+  auto write_tag = [&] {
+    out.plain_name(tag->name);
+    out.value(tag++->value);
+  };
   out.begin_object();
-  for (std::size_t i = 0; i < record.fields.size(); ++i)
-    write_member(out, record.fields[sorted ? record.by_name[i] : i], source);
+  for (std::size_t i = 0; i < record.fields.size(); ++i) {
+    const Field& field = record.fields[sorted ? record.by_name[i] : i];
+    while (tag != tags.end() && (!sorted || tag->name < field.name)) write_tag();
+    write_member(out, field, source);
+  }
+  while (tag != tags.end()) write_tag();
   out.end_object();
 }
 

@@ -72,7 +72,10 @@ template <std::size_t N>
 struct Union {
   std::string_view name, tag;
   std::array<EnumValueEntry, N> kinds;
+  std::string_view description = {}, tag_description = {};
 };
+template <std::size_t N>
+Union(const char*, const char*, std::array<EnumValueEntry, N>, const char* = "", const char* = "") -> Union<N>;
 
 template <class T>
 concept TaggedUnion = requires { describe<T>::tagged.kinds; };
@@ -93,25 +96,52 @@ struct ValueCodec<T> {
     return list;
   }
   static constexpr auto kVariants = variants(std::make_index_sequence<std::variant_size_v<T>>());
-  static constexpr Schema kTag{StringSchema{.format = std::span<const EnumValueEntry>(kUnion.kinds)}};
+  static constexpr Schema kTag{
+      StringSchema{.description = kUnion.tag_description, .format = std::span<const EnumValueEntry>(kUnion.kinds)}};
 
   static constexpr Schema schema(std::string_view description) {
-    return {OneOfSchema{description, {kUnion.tag, false, &kTag}, kVariants}};
+    return {OneOfSchema{description.empty() ? kUnion.description : description, {kUnion.tag, false, &kTag}, kVariants}};
   }
-  static void read(json::Reader& in, const json::Token& token, T& value) {
+  // A kind may be a union itself, told apart by a further member of the same object.
+  template <std::size_t N = 0>
+  static void read(json::Reader& in, const json::Token& token, T& value, const std::array<Tag, N>& outer = {}) {
     std::size_t kind = read_tag(in, token, kUnion.name, kUnion.tag, kUnion.kinds);
+    auto tags = with_tag(outer, kind);
+    auto read_kind = [&]<std::size_t K>() {
+      using Kind = std::variant_alternative_t<K, T>;
+      Kind& alternative = value.template emplace<K>();
+      if constexpr (Described<Kind>)
+        read_record(in, token, describe<Kind>::record, &alternative, tags);
+      else
+        ValueCodec<Kind>::read(in, token, alternative, tags);
+    };
     [&]<std::size_t... I>(std::index_sequence<I...>) {
-      auto read_kind = [&]<std::size_t K>() {
-        auto& alternative = value.template emplace<K>();
-        read_record(in, token, describe<std::variant_alternative_t<K, T>>::record, &alternative, kUnion.tag);
-      };
       ((I == kind ? read_kind.template operator()<I>() : void()), ...);
     }(std::make_index_sequence<std::variant_size_v<T>>());
   }
-  static void write(json::Writer& out, const T& value) {
-    JsonValue tree = std::visit([](const auto& alternative) { return to_value(alternative); }, value);
-    tree[kUnion.tag] = kUnion.kinds[value.index()].value;
-    out.value(tree);
+
+  template <std::size_t N = 0>
+  static void write(json::Writer& out, const T& value, const std::array<Tag, N>& outer = {}) {
+    auto tags = with_tag(outer, value.index());
+    std::visit(
+        [&]<class Kind>(const Kind& alternative) {
+          if constexpr (Described<Kind>) {
+            if (out.order == json::Writer::Order::sorted) std::ranges::sort(tags, {}, &Tag::name);
+            write_record(out, describe<Kind>::record, &alternative, tags);
+          } else {
+            ValueCodec<Kind>::write(out, alternative, tags);
+          }
+        },
+        value);
+  }
+
+ private:
+  template <std::size_t N>
+  static std::array<Tag, N + 1> with_tag(const std::array<Tag, N>& outer, std::size_t kind) {
+    std::array<Tag, N + 1> tags;
+    std::ranges::copy(outer, tags.begin());
+    tags[N] = {kUnion.tag, kUnion.kinds[kind].value};
+    return tags;
   }
 };
 

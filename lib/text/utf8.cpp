@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <cwctype>
+#include <locale.h>
 
 namespace text {
 namespace {
@@ -137,6 +139,18 @@ static char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 
 std::string to_lower(std::string_view text) {
   std::string out(text);
   std::ranges::transform(out, out.begin(), lower);
+  return out;
+}
+
+std::string to_lower_unicode(std::string_view utf8) {
+  std::size_t ascii = ascii_prefix(utf8);
+  std::string out = to_lower(utf8.substr(0, ascii));
+  static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  for (utf8.remove_prefix(ascii); !utf8.empty();) {
+    char32_t character = take_character(utf8);
+    append_character(out,
+                     locale ? static_cast<char32_t>(towlower_l(static_cast<wint_t>(character), locale)) : character);
+  }
   return out;
 }
 

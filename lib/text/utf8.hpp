@@ -23,6 +23,7 @@ bool is_white_space(char32_t character);
 bool has_control_character(std::string_view utf8);  // C0, DEL and C1
 
 std::string to_lower(std::string_view text);  // the ASCII letters
+std::string to_lower_unicode(std::string_view utf8);
 bool equals_ignoring_case(std::string_view a, std::string_view b);
 
 std::vector<std::string_view> split(std::string_view text, char separator);

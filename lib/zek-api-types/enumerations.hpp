@@ -23,7 +23,12 @@ struct schema::describe<zek::RemoteType> {
 
 template <>
 struct schema::describe<zek::ResourceType> {
-  static constexpr auto words = enumeration({{"storage"}, {"qemu"}, {"lxc"}, {"network"}, {"datastore"}, {"node"}});
+  static constexpr auto words = enumeration({{"storage", "VXQ Storage Resource"},
+                                             {"qemu", "VXQ Qemu Resource"},
+                                             {"lxc", "VXQ LXC Resource"},
+                                             {"network", "VXQ Network Resource"},
+                                             {"datastore", "DQZ Datastore Resource"},
+                                             {"node", "Node resource"}});
 };
 
 template <>
