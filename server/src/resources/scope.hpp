@@ -1,0 +1,34 @@
+// What one caller may see of the fleet: what its privileges allow, or what a view selects.
+#pragma once
+#include "access-control/user_info.hpp"
+#include "router/environment.hpp"
+#include "zek-api-types/resources.hpp"
+#include "zek-config/views.hpp"
+
+namespace server {
+
+zek_config::ViewConfig load_view(std::string_view id);
+
+class Scope {
+ public:
+  Scope() = default;  // the system itself sees everything
+
+  // A view takes the place of the privileges on the remotes. Throws where there is no such view or the caller may not
+  // use it. This reads files.
+  Scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view);
+
+  // Without a view: whether there can be anything at all. Throws 403 where there can't.
+  void require_any_resource() const;
+
+  bool includes_remote(std::string_view remote) const;  // whether it may have something to show
+  bool includes_resource(std::string_view remote, const zek::Resource& resource) const;
+  bool includes_node(std::string_view remote, std::string_view node) const;
+  bool selects_remote(std::string_view remote) const;  // the remote itself, whatever it has
+
+ private:
+  std::shared_ptr<const access_control::CachedUserInfo> users_;
+  identity::Authid caller_;
+  std::optional<zek_config::ViewConfig> view_;
+};
+
+}  // namespace server
