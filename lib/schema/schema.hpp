@@ -15,7 +15,8 @@ namespace schema {
 struct Schema;
 
 struct EnumValueEntry {
-  std::string_view value, description;
+  std::string_view value;
+  std::string_view description = {};
 };
 
 // A string schema's format: one of these words, a pattern, a structured text, or a function that throws.

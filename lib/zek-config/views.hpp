@@ -44,11 +44,20 @@ struct schema::describe<zek_config::ViewConfig> {
   using ViewConfig = zek_config::ViewConfig;
   static constexpr StringSchema kId{
       .description = "View name.", .min_length = 2, .max_length = 32, .format = &identifier_pattern};
-  static constexpr Fields fields{
-      field<&ViewConfig::id>("id", "", kId).fixed(),
-      field<&ViewConfig::include_all>("include-all", "Include all resources by default."),
-      field<&ViewConfig::include>("include", "List of filter rules.").defaulted().unless_empty(),
-      field<&ViewConfig::exclude>("exclude", "List of filter rules.").defaulted().unless_empty(),
-      field<&ViewConfig::layout>("layout", "The configured layout, encoded as json").defaulted().unless_empty()};
+  static constexpr Fields fields{field<&ViewConfig::id>("id", "", kId).fixed(),
+                                 field<&ViewConfig::include_all>("include-all", "Include all resources by default.")
+                                     .when_deleted("Delete include-all flag"),
+                                 field<&ViewConfig::include>("include", "List of filter rules.")
+                                     .defaulted()
+                                     .unless_empty()
+                                     .when_deleted("Delete the include filters."),
+                                 field<&ViewConfig::exclude>("exclude", "List of filter rules.")
+                                     .defaulted()
+                                     .unless_empty()
+                                     .when_deleted("Delete the exclude filters."),
+                                 field<&ViewConfig::layout>("layout", "The configured layout, encoded as json")
+                                     .defaulted()
+                                     .unless_empty()
+                                     .when_deleted("Delete the layout.")};
   static constexpr Record record{"ViewConfig", "View definition", fields};
 };

@@ -1,12 +1,13 @@
 #include "server/src/api/config/config.hpp"
 
 #include "server/src/api/config/notes.hpp"
+#include "server/src/api/config/views.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"notes", &notes}});
+static constexpr auto kDirectories = subdirectories({{"notes", &notes}, {"views", &views}});
 
 constinit const Router config_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

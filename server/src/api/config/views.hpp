@@ -1,0 +1,6 @@
+#pragma once
+#include "router/router.hpp"
+
+namespace api {
+extern const router::Router views;
+}
