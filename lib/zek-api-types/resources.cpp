@@ -2,95 +2,95 @@
 
 #include <fmt/ranges.h>
 
+using namespace schema;
 using namespace zek;
 
-namespace schema {
-namespace {
+static constexpr std::string_view kCpu = "Current CPU utilization",
+                                  kMaxCpu = "Maximum CPU utilization (Number of CPUs)",
+                                  kMemory = "Current memory usage", kMaxMemory = "System memory", kId = "Resource ID",
+                                  kNode = "Cluster node name";
 
-constexpr std::string_view kCpu = "Current CPU utilization", kMaxCpu = "Maximum CPU utilization (Number of CPUs)",
-                           kMemory = "Current memory usage", kMaxMemory = "System memory", kId = "Resource ID",
-                           kNode = "Cluster node name";
+static constexpr Fields kGuest{field<&GuestResource::cpu>("cpu", kCpu),
+                               field<&GuestResource::maxcpu>("maxcpu", kMaxCpu),
+                               field<&GuestResource::disk>("disk", "Root disk usage"),
+                               field<&GuestResource::maxdisk>("maxdisk", "Root disk size"),
+                               field<&GuestResource::id>("id", kId),
+                               field<&GuestResource::maxmem>("maxmem", kMaxMemory),
+                               field<&GuestResource::mem>("mem", kMemory),
+                               field<&GuestResource::name>("name", "Guest name"),
+                               field<&GuestResource::node>("node", kNode),
+                               field<&GuestResource::pool>("pool", "Pool name"),
+                               field<&GuestResource::status>("status", "Current status"),
+                               field<&GuestResource::tags>("tags", "Tags").defaulted().unless_empty(),
+                               field<&GuestResource::is_template>("template", "Is template"),
+                               field<&GuestResource::uptime>("uptime", "Guest uptime"),
+                               field<&GuestResource::vmid>("vmid", "VMID")};
 
-constexpr Fields kGuest{field<&GuestResource::cpu>("cpu", kCpu),
-                        field<&GuestResource::maxcpu>("maxcpu", kMaxCpu),
-                        field<&GuestResource::disk>("disk", "Root disk usage"),
-                        field<&GuestResource::maxdisk>("maxdisk", "Root disk size"),
-                        field<&GuestResource::id>("id", kId),
-                        field<&GuestResource::maxmem>("maxmem", kMaxMemory),
-                        field<&GuestResource::mem>("mem", kMemory),
-                        field<&GuestResource::name>("name", "Guest name"),
-                        field<&GuestResource::node>("node", kNode),
-                        field<&GuestResource::pool>("pool", "Pool name"),
-                        field<&GuestResource::status>("status", "Current status"),
-                        field<&GuestResource::tags>("tags", "Tags").defaulted().unless_empty(),
-                        field<&GuestResource::is_template>("template", "Is template"),
-                        field<&GuestResource::uptime>("uptime", "Guest uptime"),
-                        field<&GuestResource::vmid>("vmid", "VMID")};
+static constexpr Fields kVxqNode{field<&VxqNodeResource::cgroup_mode>("cgroup-mode", "CGroup Mode"),
+                                 field<&VxqNodeResource::cpu>("cpu", kCpu),
+                                 field<&VxqNodeResource::maxcpu>("maxcpu", kMaxCpu),
+                                 field<&VxqNodeResource::id>("id", kId),
+                                 field<&VxqNodeResource::maxmem>("maxmem", kMaxMemory),
+                                 field<&VxqNodeResource::mem>("mem", kMemory),
+                                 field<&VxqNodeResource::node>("node", kNode),
+                                 field<&VxqNodeResource::uptime>("uptime", "Node uptime"),
+                                 field<&VxqNodeResource::status>("status", "Node status"),
+                                 field<&VxqNodeResource::level>("level", "Subscription level")};
 
-constexpr Fields kVxqNode{field<&VxqNodeResource::cgroup_mode>("cgroup-mode", "CGroup Mode"),
-                          field<&VxqNodeResource::cpu>("cpu", kCpu),
-                          field<&VxqNodeResource::maxcpu>("maxcpu", kMaxCpu),
-                          field<&VxqNodeResource::id>("id", kId),
-                          field<&VxqNodeResource::maxmem>("maxmem", kMaxMemory),
-                          field<&VxqNodeResource::mem>("mem", kMemory),
-                          field<&VxqNodeResource::node>("node", kNode),
-                          field<&VxqNodeResource::uptime>("uptime", "Node uptime"),
-                          field<&VxqNodeResource::status>("status", "Node status"),
-                          field<&VxqNodeResource::level>("level", "Subscription level")};
+static constexpr Fields kVxqStorage{field<&VxqStorageResource::disk>("disk", "Storage usage"),
+                                    field<&VxqStorageResource::maxdisk>("maxdisk", "Storage size"),
+                                    field<&VxqStorageResource::id>("id", kId),
+                                    field<&VxqStorageResource::storage>("storage", "Storage name"),
+                                    field<&VxqStorageResource::node>("node", kNode),
+                                    field<&VxqStorageResource::status>("status", "Storage status"),
+                                    field<&VxqStorageResource::shared>("shared", "shared flag")};
 
-constexpr Fields kVxqStorage{field<&VxqStorageResource::disk>("disk", "Storage usage"),
-                             field<&VxqStorageResource::maxdisk>("maxdisk", "Storage size"),
-                             field<&VxqStorageResource::id>("id", kId),
-                             field<&VxqStorageResource::storage>("storage", "Storage name"),
-                             field<&VxqStorageResource::node>("node", kNode),
-                             field<&VxqStorageResource::status>("status", "Storage status"),
-                             field<&VxqStorageResource::shared>("shared", "shared flag")};
+static constexpr Fields kZone{field<&NetworkZoneResource::id>("id", kId),
+                              field<&NetworkZoneResource::node>("node", kNode),
+                              field<&NetworkZoneResource::network>("network", "Name of the resource"),
+                              field<&NetworkZoneResource::status>("status", "SDN status"),
+                              field<&NetworkZoneResource::zone_type>("zone-type", "Zone type"),
+                              field<&NetworkZoneResource::legacy>("legacy", "legacy")};
 
-constexpr Fields kZone{field<&NetworkZoneResource::id>("id", kId),
-                       field<&NetworkZoneResource::node>("node", kNode),
-                       field<&NetworkZoneResource::network>("network", "Name of the resource"),
-                       field<&NetworkZoneResource::status>("status", "SDN status"),
-                       field<&NetworkZoneResource::zone_type>("zone-type", "Zone type"),
-                       field<&NetworkZoneResource::legacy>("legacy", "legacy")};
+static constexpr Fields kFabric{field<&NetworkFabricResource::id>("id", kId),
+                                field<&NetworkFabricResource::node>("node", kNode),
+                                field<&NetworkFabricResource::network>("network", "Name of the resource"),
+                                field<&NetworkFabricResource::status>("status", "SDN status"),
+                                field<&NetworkFabricResource::protocol>("protocol", "faabric protocol")};
 
-constexpr Fields kFabric{field<&NetworkFabricResource::id>("id", kId),
-                         field<&NetworkFabricResource::node>("node", kNode),
-                         field<&NetworkFabricResource::network>("network", "Name of the resource"),
-                         field<&NetworkFabricResource::status>("status", "SDN status"),
-                         field<&NetworkFabricResource::protocol>("protocol", "faabric protocol")};
+static constexpr Fields kDqzNode{field<&DqzNodeResource::cpu>("cpu", kCpu),
+                                 field<&DqzNodeResource::maxcpu>("maxcpu", kMaxCpu),
+                                 field<&DqzNodeResource::id>("id", kId),
+                                 field<&DqzNodeResource::mem>("mem", kMemory),
+                                 field<&DqzNodeResource::maxmem>("maxmem", kMaxMemory),
+                                 field<&DqzNodeResource::name>("name", "Node name"),
+                                 field<&DqzNodeResource::uptime>("uptime", "Uptime")};
 
-constexpr Fields kDqzNode{field<&DqzNodeResource::cpu>("cpu", kCpu),
-                          field<&DqzNodeResource::maxcpu>("maxcpu", kMaxCpu),
-                          field<&DqzNodeResource::id>("id", kId),
-                          field<&DqzNodeResource::mem>("mem", kMemory),
-                          field<&DqzNodeResource::maxmem>("maxmem", kMaxMemory),
-                          field<&DqzNodeResource::name>("name", "Node name"),
-                          field<&DqzNodeResource::uptime>("uptime", "Uptime")};
+static constexpr Fields kDatastore{
+    field<&DqzDatastoreResource::id>("id", kId),
+    field<&DqzDatastoreResource::maxdisk>("maxdisk", "Total space"),
+    field<&DqzDatastoreResource::disk>("disk", "Use space"),
+    field<&DqzDatastoreResource::name>("name", "Datastore name"),
+    field<&DqzDatastoreResource::usage>("usage", "Datastore contents disk usage"),
+    field<&DqzDatastoreResource::maintenance>("maintenance", "Datastore maintenance mode"),
+    field<&DqzDatastoreResource::backing_device>("backing-device", "Datastore backing device"),
+    field<&DqzDatastoreResource::backend_type>("backend-type", "Datastore backend type")};
 
-constexpr Fields kDatastore{field<&DqzDatastoreResource::id>("id", kId),
-                            field<&DqzDatastoreResource::maxdisk>("maxdisk", "Total space"),
-                            field<&DqzDatastoreResource::disk>("disk", "Use space"),
-                            field<&DqzDatastoreResource::name>("name", "Datastore name"),
-                            field<&DqzDatastoreResource::usage>("usage", "Datastore contents disk usage"),
-                            field<&DqzDatastoreResource::maintenance>("maintenance", "Datastore maintenance mode"),
-                            field<&DqzDatastoreResource::backing_device>("backing-device", "Datastore backing device"),
-                            field<&DqzDatastoreResource::backend_type>("backend-type", "Datastore backend type")};
-
-}  // namespace
-
-constinit const Record describe<VxqQemuResource>::record{"VxqQemuResource", "QEMU VM resource on a VXQ remote", kGuest};
-constinit const Record describe<VxqLxcResource>::record{"VxqLxcResource", "LXC container resource on a VXQ remote",
-                                                        kGuest};
-constinit const Record describe<VxqNodeResource>::record{"VxqNodeResource", "Node resource in a VXQ cluster", kVxqNode};
-constinit const Record describe<VxqStorageResource>::record{"VxqStorageResource", "Storage resource in a VXQ remote",
-                                                            kVxqStorage};
-constinit const Record describe<NetworkZoneResource>::record{"NetworkZoneResource", "SDN Zone", kZone};
-constinit const Record describe<NetworkFabricResource>::record{"NetworkFabricResource", "SDN Fabric", kFabric};
-constinit const Record describe<DqzNodeResource>::record{"DqzNodeResource", "DQZ node remote resource", kDqzNode};
-constinit const Record describe<DqzDatastoreResource>::record{"DqzDatastoreResource", "DQZ datastore resource",
-                                                              kDatastore};
-
-}  // namespace schema
+constinit const RecordOf<VxqQemuResource> VxqQemuResource::record{"VxqQemuResource", "QEMU VM resource on a VXQ remote",
+                                                                  kGuest};
+constinit const RecordOf<VxqLxcResource> VxqLxcResource::record{"VxqLxcResource",
+                                                                "LXC container resource on a VXQ remote", kGuest};
+constinit const RecordOf<VxqNodeResource> VxqNodeResource::record{"VxqNodeResource", "Node resource in a VXQ cluster",
+                                                                  kVxqNode};
+constinit const RecordOf<VxqStorageResource> VxqStorageResource::record{
+    "VxqStorageResource", "Storage resource in a VXQ remote", kVxqStorage};
+constinit const RecordOf<NetworkZoneResource> NetworkZoneResource::record{"NetworkZoneResource", "SDN Zone", kZone};
+constinit const RecordOf<NetworkFabricResource> NetworkFabricResource::record{"NetworkFabricResource", "SDN Fabric",
+                                                                              kFabric};
+constinit const RecordOf<DqzNodeResource> DqzNodeResource::record{"DqzNodeResource", "DQZ node remote resource",
+                                                                  kDqzNode};
+constinit const RecordOf<DqzDatastoreResource> DqzDatastoreResource::record{"DqzDatastoreResource",
+                                                                            "DQZ datastore resource", kDatastore};
 
 namespace zek {
 namespace {

@@ -16,8 +16,12 @@ struct GuestResource {
   std::uint64_t uptime = 0;
   std::uint32_t vmid = 0;
 };
-struct VxqQemuResource : GuestResource {};
-struct VxqLxcResource : GuestResource {};
+struct VxqQemuResource : GuestResource {
+  static const schema::RecordOf<VxqQemuResource> record;
+};
+struct VxqLxcResource : GuestResource {
+  static const schema::RecordOf<VxqLxcResource> record;
+};
 
 struct VxqNodeResource {
   std::int64_t cgroup_mode = 0;
@@ -27,12 +31,16 @@ struct VxqNodeResource {
   std::string node;
   std::uint64_t uptime = 0;
   std::string status, level;
+
+  static const schema::RecordOf<VxqNodeResource> record;
 };
 
 struct VxqStorageResource {
   std::uint64_t disk = 0, maxdisk = 0;
   std::string id, storage, node, status;
   bool shared = false;
+
+  static const schema::RecordOf<VxqStorageResource> record;
 };
 
 enum class NetworkResourceStatus { available, error, pending, unknown };
@@ -42,12 +50,16 @@ struct NetworkZoneResource {
   NetworkResourceStatus status = NetworkResourceStatus::unknown;
   std::string zone_type;
   bool legacy = false;  // reported the way older clusters do
+
+  static const schema::RecordOf<NetworkZoneResource> record;
 };
 
 struct NetworkFabricResource {
   std::string id, node, network;
   NetworkResourceStatus status = NetworkResourceStatus::unknown;
   std::string protocol;
+
+  static const schema::RecordOf<NetworkFabricResource> record;
 };
 
 using VxqNetworkResource = std::variant<NetworkFabricResource, NetworkZoneResource>;
@@ -58,6 +70,8 @@ struct DqzNodeResource {
   std::uint64_t mem = 0, maxmem = 0;
   std::string name;
   std::uint64_t uptime = 0;
+
+  static const schema::RecordOf<DqzNodeResource> record;
 };
 
 struct DqzDatastoreResource {
@@ -66,6 +80,8 @@ struct DqzDatastoreResource {
   std::string name;
   double usage = 0;
   std::optional<std::string> maintenance, backing_device, backend_type;
+
+  static const schema::RecordOf<DqzDatastoreResource> record;
 };
 
 using Resource = std::variant<VxqStorageResource, VxqQemuResource, VxqLxcResource, VxqNodeResource, VxqNetworkResource,
@@ -96,39 +112,6 @@ struct schema::describe<zek::NetworkResourceStatus> {
   static constexpr auto words =
       enumeration({{"available"}, {.name = "ok", .alias = true}, {"error"}, {"pending"}, {"unknown"}});
   static constexpr auto otherwise = zek::NetworkResourceStatus::unknown;
-};
-
-template <>
-struct schema::describe<zek::VxqQemuResource> {
-  static const Record record;
-};
-template <>
-struct schema::describe<zek::VxqLxcResource> {
-  static const Record record;
-};
-template <>
-struct schema::describe<zek::VxqNodeResource> {
-  static const Record record;
-};
-template <>
-struct schema::describe<zek::VxqStorageResource> {
-  static const Record record;
-};
-template <>
-struct schema::describe<zek::NetworkZoneResource> {
-  static const Record record;
-};
-template <>
-struct schema::describe<zek::NetworkFabricResource> {
-  static const Record record;
-};
-template <>
-struct schema::describe<zek::DqzNodeResource> {
-  static const Record record;
-};
-template <>
-struct schema::describe<zek::DqzDatastoreResource> {
-  static const Record record;
 };
 
 template <>

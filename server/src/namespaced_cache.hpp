@@ -106,7 +106,9 @@ Async<T> cached_or_fetched(NamespacedCache cache, std::string key, std::string n
   T value = co_await std::move(fetch);
   co_return co_await async::blocking(
       [cache = std::move(cache), key = std::move(key), value = std::move(value)]() mutable {
-        return cache.set_if_newer(key, std::move(value), sys::epoch_i64());
+        const std::int64_t now = sys::epoch_i64();
+        if constexpr (requires { value.timestamp; }) value.timestamp = now;  // some values tell it themselves
+        return cache.set_if_newer(key, std::move(value), now);
       });
 }
 

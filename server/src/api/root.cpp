@@ -4,13 +4,18 @@
 #include "server/src/api/nodes/nodes.hpp"
 #include "server/src/api/ping.hpp"
 #include "server/src/api/remotes/remotes.hpp"
+#include "server/src/api/resources.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories(
-    {{"config", &config_directory}, {"nodes", &nodes}, {"ping", &ping}, {"remotes", &remotes}, {"version", &version}});
+static constexpr auto kDirectories = subdirectories({{"config", &config_directory},
+                                                     {"nodes", &nodes},
+                                                     {"ping", &ping},
+                                                     {"remotes", &remotes},
+                                                     {"resources", &resources},
+                                                     {"version", &version}});
 
 constinit const Router root{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

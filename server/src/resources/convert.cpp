@@ -108,4 +108,35 @@ std::optional<Resource> convert_cluster_resource(std::string_view remote, vxq::C
   return std::nullopt;
 }
 
+DqzNodeResource dqz_node_resource(std::string_view remote, const dqz::NodeStatus& status) {
+  return {.cpu = finite(status.cpu),
+          .maxcpu = static_cast<double>(status.cpuinfo.cpus),
+          .id = id_of(remote, "node", "localhost"),
+          .mem = status.memory.used,
+          .maxmem = status.memory.total,
+          .name = "localhost",
+          .uptime = status.uptime};
+}
+
+DqzDatastoreResource dqz_datastore_resource(std::string_view remote, dqz::DataStoreStatusListItem usage,
+                                            const dqz::DataStoreConfig* config) {
+  std::uint64_t total = usage.total.value_or(0), used = usage.used.value_or(0);
+  DqzDatastoreResource store{.id = id_of(remote, "datastore", usage.store),
+                             .maxdisk = total,
+                             .disk = used,
+                             .name = std::move(usage.store),
+                             .usage = total > 0 ? static_cast<double>(used) / static_cast<double>(total) : 0};
+  if (!config) return store;
+  store.maintenance = config->maintenance_mode;
+  store.backing_device = config->backing_device;
+  if (config->backend) {
+    try {
+      if (dqz::parse_datastore_backend_config(*config->backend).type == "s3") store.backend_type = "s3";
+    } catch (const Error&) {
+      store.backend_type = "unknown";
+    }
+  }
+  return store;
+}
+
 }  // namespace server

@@ -20,6 +20,7 @@ class Scope {
   // Without a view: whether there can be anything at all. Throws 403 where there can't.
   void require_any_resource() const;
 
+  bool is_view() const { return view_.has_value(); }
   bool includes_remote(std::string_view remote) const;  // whether it may have something to show
   bool includes_resource(std::string_view remote, const zek::Resource& resource) const;
   bool includes_node(std::string_view remote, std::string_view node) const;

@@ -30,33 +30,33 @@ struct describe<T> {
 };
 template <>
 struct describe<Nodes> {
-  static constexpr Fields fields{field<&Nodes::remote_type>("remote-type", "")};
+  static constexpr Fields fields{field<&Nodes::remote_type>("remote-type")};
   static constexpr Record record{"Nodes", "", fields};
 };
 template <>
 struct describe<Guests> {
-  static constexpr Fields fields{field<&Guests::guest_type>("guest-type", "")};
+  static constexpr Fields fields{field<&Guests::guest_type>("guest-type")};
   static constexpr Record record{"Guests", "", fields};
 };
 template <>
 struct describe<Remotes> {
-  static constexpr Fields fields{field<&Remotes::show_wizard>("show-wizard", "")};
+  static constexpr Fields fields{field<&Remotes::show_wizard>("show-wizard")};
   static constexpr Record record{"Remotes", "", fields};
 };
 template <>
 struct describe<Leaderboard> {
-  static constexpr Fields fields{field<&Leaderboard::leaderboard_type>("leaderboard-type", "")};
+  static constexpr Fields fields{field<&Leaderboard::leaderboard_type>("leaderboard-type")};
   static constexpr Record record{"Leaderboard", "", fields};
 };
 template <>
 struct describe<TaskSummary> {
-  static constexpr Fields fields{field<&TaskSummary::grouping>("grouping", "")};
+  static constexpr Fields fields{field<&TaskSummary::grouping>("grouping")};
   static constexpr Record record{"TaskSummary", "", fields};
 };
 template <>
 struct describe<NodeResourceGauge> {
-  static constexpr Fields fields{field<&NodeResourceGauge::resource>("resource", ""),
-                                 field<&NodeResourceGauge::remote_type>("remote-type", "")};
+  static constexpr Fields fields{field<&NodeResourceGauge::resource>("resource"),
+                                 field<&NodeResourceGauge::remote_type>("remote-type")};
   static constexpr Record record{"NodeResourceGauge", "", fields};
 };
 template <>
@@ -77,7 +77,7 @@ struct describe<WidgetType> {
 
 template <>
 struct describe<RowWidget> {
-  static constexpr Fields fields{field<&RowWidget::flex>("flex", ""), field<&RowWidget::title>("title", ""),
+  static constexpr Fields fields{field<&RowWidget::flex>("flex"), field<&RowWidget::title>("title"),
                                  others<&RowWidget::members>()};
   static constexpr Record record{"RowWidget", "", fields};
 };
@@ -110,7 +110,7 @@ struct ValueCodec<RowWidget> {
 
 template <>
 struct describe<Rows> {
-  static constexpr Fields fields{field<&Rows::rows>("rows", "").defaulted()};
+  static constexpr Fields fields{field<&Rows::rows>("rows").defaulted()};
   static constexpr Record record{"Rows", "", fields};
 };
 template <>
@@ -119,8 +119,8 @@ struct describe<ViewLayout> {
 };
 template <>
 struct describe<ViewTemplate> {
-  static constexpr Fields fields{field<&ViewTemplate::description>("description", "").defaulted(),
-                                 field<&ViewTemplate::layout>("layout", "")};
+  static constexpr Fields fields{field<&ViewTemplate::description>("description").defaulted(),
+                                 field<&ViewTemplate::layout>("layout")};
   static constexpr Record record{"ViewTemplate", "", fields};
 };
 
