@@ -13,8 +13,15 @@ static ip::address_v6::bytes_type mapped(const ip::address& address) {
   return (address.is_v4() ? ip::make_address_v6(ip::v4_mapped, address.to_v4()) : address.to_v6()).to_bytes();
 }
 
+// Every log line needs it, and for IPv4 clients the library's own way is several times slower.
+std::string SocketAddress::ip_text() const {
+  if (ip.is_v6() && !ip.to_v6().is_v4_mapped()) return ip.to_string();
+  const auto bytes = mapped(ip);
+  return fmt::format("{}{}.{}.{}.{}", ip.is_v6() ? "::ffff:" : "", bytes[12], bytes[13], bytes[14], bytes[15]);
+}
+
 std::string SocketAddress::text() const {
-  return fmt::format("{0}{1}{2}:{3}", ip.is_v6() ? "[" : "", ip.to_string(), ip.is_v6() ? "]" : "", port);
+  return fmt::format("{0}{1}{2}:{3}", ip.is_v6() ? "[" : "", ip_text(), ip.is_v6() ? "]" : "", port);
 }
 
 std::optional<ip::address> parse_ip(std::string_view text) {

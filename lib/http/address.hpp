@@ -12,6 +12,7 @@ struct SocketAddress {
   boost::asio::ip::address ip;
   std::uint16_t port = 0;
 
+  std::string ip_text() const;
   std::string text() const;  // 192.0.2.7:8443, [2001:db8::1]:8443
   bool operator==(const SocketAddress&) const = default;
 };

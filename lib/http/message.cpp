@@ -1,6 +1,7 @@
 #include "http/message.hpp"
 
 #include <algorithm>
+#include <array>
 #include <boost/beast/http/status.hpp>
 
 #include "text/error.hpp"
@@ -9,11 +10,15 @@
 
 namespace http {
 
+constexpr auto kTokenCharacters = [] {
+  std::array<bool, 256> allowed{};
+  for (int c = 0x21; c < 0x7f; ++c)
+    allowed[c] = std::string_view("\"(),/:;<=>?@[\\]{}").find(static_cast<char>(c)) == std::string_view::npos;
+  return allowed;
+}();
+
 static bool is_token(std::string_view name) {
-  constexpr std::string_view kSeparators = "\"(),/:;<=>?@[\\]{}";
-  return !name.empty() && std::ranges::all_of(name, [&](char c) {
-    return c > 0x20 && c < 0x7f && kSeparators.find(c) == std::string_view::npos;
-  });
+  return !name.empty() && std::ranges::all_of(name, [](unsigned char c) { return kTokenCharacters[c]; });
 }
 
 // Bytes above 0x7E may stand in a value, but no control character that could end the line.

@@ -61,6 +61,11 @@ Watched::Watched(const async::Loop& loop) {
   asio::use_service<Watch>(asio::query(loop, asio::execution::context)).add(*this);
 }
 
+// What an earlier call left in OpenSSL's queue would be taken for the outcome of the next one.
+static void forget_tls_errors() {
+  if (ERR_peek_error() != 0) ERR_clear_error();  // clearing is slow, and hardly ever needed
+}
+
 std::string take_tls_error() {
   const auto code = ERR_peek_error();
   std::array<char, 256> text{};
@@ -104,7 +109,7 @@ Async<void> Socket::handshake(Tls tls) {
   SSL_set_read_ahead(tls.get(), 1);
   tls_ = std::move(tls);
   while (true) {
-    ERR_clear_error();
+    forget_tls_errors();
     const auto done = tls_result(SSL_do_handshake(tls_.get()));
     if (done && *done == 0) throw Error("the peer closed the connection");
     if (done) co_return;
@@ -133,7 +138,7 @@ Async<void> Socket::write(std::string data) {
 
 Async<void> Socket::finish() {
   if (tls_) SSL_shutdown(tls_.get());
-  ERR_clear_error();
+  forget_tls_errors();
   boost::system::error_code ignored;
   handle_.shutdown(Handle::shutdown_send, ignored);
   co_return;
@@ -168,7 +173,7 @@ void Socket::read_idle(const async::Latch& closing) {
 void Socket::close() {
   if (!handle_.is_open()) return;
   if (tls_ && SSL_is_init_finished(tls_.get())) SSL_shutdown(tls_.get());
-  ERR_clear_error();
+  forget_tls_errors();
   boost::system::error_code ignored;
   handle_.close(ignored);
 }
@@ -189,7 +194,7 @@ Socket::Moved Socket::try_read() {
   static thread_local std::array<char, 16384> room;
   Moved got;
   if (tls_) {
-    ERR_clear_error();
+    forget_tls_errors();
     got = tls_result(SSL_read(tls_.get(), room.data(), room.size()));
   } else {
     const auto size = ::recv(handle_.native_handle(), room.data(), room.size(), 0);
@@ -204,7 +209,7 @@ Socket::Moved Socket::try_read() {
 Socket::Moved Socket::try_write(std::string_view data) {
   check_open();
   if (tls_) {
-    ERR_clear_error();
+    forget_tls_errors();
     return tls_result(
         SSL_write(tls_.get(), data.data(), static_cast<int>(std::min<std::size_t>(data.size(), 1 << 20))));
   }

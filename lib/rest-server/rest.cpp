@@ -45,7 +45,7 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
   }
   if (!config.access_log) return;
   std::uint64_t size = response.body.streamed() ? 0 : response.body.bytes().size();
-  config.access_log(fmt::format("{} - {} [{}] \"{} {}\" {} {} {}", entry.client.ip.to_string(),
+  config.access_log(fmt::format("{} - {} [{}] \"{} {}\" {} {} {}", entry.client.ip_text(),
                                 response.auth_id.value_or("-"), time_now(), entry.method, entry.target, response.status,
                                 size, entry.agent));
 }

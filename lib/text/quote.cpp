@@ -1,5 +1,6 @@
 #include "text/quote.hpp"
 
+#include <algorithm>
 #include <fmt/format.h>
 
 #include "text/utf8.hpp"
@@ -48,7 +49,12 @@ std::string quoted(std::string_view text) {
 
 std::string on_one_line(std::string_view text) {
   std::string out;
-  while (!text.empty()) take_printable(out, text);
+  while (!text.empty()) {
+    const auto plain = std::ranges::find_if(text, [](char c) { return c < 0x20 || c >= 0x7F; }) - text.begin();
+    out += text.substr(0, plain);
+    text.remove_prefix(plain);
+    if (!text.empty()) take_printable(out, text);
+  }
   return out;
 }
 
