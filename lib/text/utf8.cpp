@@ -160,6 +160,7 @@ bool equals_ignoring_case(std::string_view a, std::string_view b) {
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
   std::vector<std::string_view> parts;
+  parts.reserve(std::ranges::count(text, separator) + 1);
   for (std::size_t end; (end = text.find(separator)) != text.npos; text.remove_prefix(end + 1))
     parts.push_back(text.substr(0, end));
   parts.push_back(text);
