@@ -40,4 +40,9 @@ std::uint64_t CachedUserInfo::lookup_privs(std::string_view auth_id, AclPath pat
   return id ? tree_->lookup_privs(*id, path).held : 0;
 }
 
+identity::Authid caller_of(const router::RpcEnvironment& env) {
+  if (!env.auth_id()) throw Error("no authid available");
+  return identity::Authid::parse(*env.auth_id());
+}
+
 }  // namespace access_control

@@ -3,6 +3,7 @@
 #pragma once
 #include "access-control/acl_tree.hpp"
 #include "access-control/users.hpp"
+#include "router/environment.hpp"
 #include "router/permission.hpp"
 
 namespace access_control {
@@ -37,5 +38,8 @@ class CachedUserInfo : public router::UserInfo {
   std::shared_ptr<const UserConfig> users_;
   std::shared_ptr<const AclTree> tree_;
 };
+
+// Who calls an API method.
+identity::Authid caller_of(const router::RpcEnvironment& env);
 
 }  // namespace access_control

@@ -127,11 +127,22 @@ Async<std::shared_ptr<ApiClient>> login_remote(Remote remote) {
   co_return co_await client::log_in(kind_of(remote), std::move(node), remote.authid.to_string(), remote.token);
 }
 
+static Remote configured_remote(std::string_view id, zek_config::RemoteType type) {
+  Remote remote = lookup_remote(zek_config::remotes_config().value, id);
+  if (remote.type != type) throw Error("remote {} is not a {} remote", id, schema::name_of(type));
+  return remote;
+}
+
+vxq::VxqClient connect_to_cluster(std::string_view id) {
+  return vxq::VxqClient(connect_to_remote(configured_remote(id, zek_config::RemoteType::vxq)));
+}
+
+vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint) {
+  return vxq::VxqClient(connect_to_endpoint(configured_remote(id, zek_config::RemoteType::vxq), endpoint));
+}
+
 std::shared_ptr<ApiClient> connect_to_backup_server(std::string_view id) {
-  const auto remotes = zek_config::remotes_config().value;
-  const Remote& remote = lookup_remote(remotes, id);
-  if (remote.type != zek_config::RemoteType::dqz) throw Error("remote {} is not a dqz remote", id);
-  return connect_to_endpoint(remote);
+  return connect_to_endpoint(configured_remote(id, zek_config::RemoteType::dqz));
 }
 
 }  // namespace server

@@ -3,6 +3,7 @@
 #pragma once
 #include "client/api_client.hpp"
 #include "client/multi_client.hpp"
+#include "vxq-client/vxq_client.hpp"
 #include "zek-config/remotes.hpp"
 
 namespace server {
@@ -23,6 +24,10 @@ std::shared_ptr<client::ApiClient> connect_to_endpoint(const zek_config::Remote&
 // The same for a remote that isn't configured yet. Where it names a user and no API token, this logs in with its token
 // as the password.
 Async<std::shared_ptr<client::ApiClient>> login_remote(zek_config::Remote remote);
+
+// The cluster with this id, or one node of it. Both throw unless it is a hypervisor cluster.
+vxq::VxqClient connect_to_cluster(std::string_view id);
+vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint);
 
 // Throws unless this is a backup server.
 std::shared_ptr<client::ApiClient> connect_to_backup_server(std::string_view id);

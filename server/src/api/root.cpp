@@ -5,6 +5,7 @@
 #include "server/src/api/ping.hpp"
 #include "server/src/api/remotes/remotes.hpp"
 #include "server/src/api/resources.hpp"
+#include "server/src/api/vxq/vxq.hpp"
 
 using namespace router;
 
@@ -15,7 +16,8 @@ static constexpr auto kDirectories = subdirectories({{"config", &config_director
                                                      {"ping", &ping},
                                                      {"remotes", &remotes},
                                                      {"resources", &resources},
-                                                     {"version", &version}});
+                                                     {"version", &version},
+                                                     {"vxq", &vxq_directory}});
 
 constinit const Router root{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

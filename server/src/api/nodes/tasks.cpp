@@ -9,6 +9,7 @@
 #include "daemon/worker_task.hpp"
 #include "http/file_body.hpp"
 #include "logging/log.hpp"
+#include "server/src/api/task_log.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
 #include "text/system_error.hpp"
@@ -20,7 +21,7 @@ using namespace router;
 namespace api {
 namespace {
 
-using access_control::CachedUserInfo;
+using access_control::CachedUserInfo, access_control::caller_of;
 using daemons::TaskListEntry;
 using daemons::TaskState;
 using identity::Authid;
@@ -71,10 +72,9 @@ struct TaskStatus {
   std::optional<std::string> exitstatus;
 };
 
-struct ReadTaskLog {
+struct ReadTaskLog : LogPart {
   Upid upid;
-  std::optional<std::uint64_t> start, limit;
-  std::optional<bool> download, test_status;
+  std::optional<bool> test_status;
 };
 
 struct TaskLogLine {
@@ -88,11 +88,6 @@ struct TaskLog {
   std::int64_t success = 1;
   std::optional<bool> active;
 };
-
-Authid caller_of(const RpcEnvironment& env) {
-  if (!env.auth_id()) throw Error("no authid available");
-  return Authid::parse(*env.auth_id());
-}
 
 bool is_own_task(const Authid& caller, const Upid& upid) {
   Authid owner = Authid::parse(upid.auth_id);
@@ -301,18 +296,7 @@ template <>
 struct schema::describe<api::ReadTaskLog> {
   using T = api::ReadTaskLog;
   static constexpr Fields fields{
-      field<&T::upid>("upid", ""),
-      field<&T::start>("start", "Start at this line when reading the tasklog",
-                       IntegerSchema{.default_value = 0, .minimum = 0}),
-      field<&T::limit>(
-          "limit",
-          "The amount of lines to read from the tasklog. Setting this parameter to 0 will return all lines "
-          "until the end of the file.",
-          IntegerSchema{.default_value = 50, .minimum = 0}),
-      field<&T::download>("download",
-                          "Whether the tasklog file should be downloaded. This parameter can't be used in conjunction "
-                          "with other parameters",
-                          BooleanSchema{.default_value = false}),
+      describe<api::LogPart>::fields, field<&T::upid>("upid", ""),
       field<&T::test_status>("test-status", "Test task status, and set result attribute \"active\" accordingly.")};
   static constexpr Record record{"ReadTaskLog", "", fields};
 };

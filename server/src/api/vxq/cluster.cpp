@@ -1,0 +1,24 @@
+#include "server/src/api/vxq/cluster.hpp"
+
+namespace api {
+
+// Where the cluster lists a guest twice, the first entry counts.
+Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid) {
+  const auto guests = co_await cluster.list_cluster_resources(vxq::ClusterResourceKind("vm"));
+  const auto found = std::ranges::find(guests, vmid, &vxq::ClusterResource::vmid);
+  if (found == guests.end() || !found->node) throw Error::http(404, "no such vmid");
+  co_return *found->node;
+}
+
+Async<zek::RemoteUpid> take_task(std::string remote, vxq::VxqUpid task, Tracking) {
+  co_return zek::RemoteUpid::create(std::move(remote), std::move(task.text));
+}
+
+void check_list_access(const router::RpcEnvironment& env, std::string_view remote) {
+  const std::array<std::string_view, 2> path{"resource", remote};
+  if (!access_control::CachedUserInfo::load()->any_privs_below(access_control::caller_of(env), path,
+                                                               access_control::kResourceAudit))
+    throw Error::http(403, "user has no access to resource list");
+}
+
+}  // namespace api

@@ -1,0 +1,143 @@
+"""Guests of the hypervisor clusters, their nodes and their tasks, seen and acted on through the console."""
+
+import shutil
+from urllib.parse import quote
+
+import pytest
+
+from tests.console import CONFIG
+from tests.simulated import reply
+
+UPID = "UPID:node1:0000000A:00001000:5F5E1000:qmstart:100:root@pam:"
+
+
+@pytest.fixture(scope="module")
+def east(console, simulation):
+    """One of the clusters that the console manages. Beside it there are one that is dead and a backup server."""
+    east, west, vault = simulation.cluster("east", nodes=3, guests=9), simulation.cluster("west"), \
+        simulation.backup_server("vault")
+    for remote in (east, west, vault):
+        console.client().post("remotes/remote", **remote.registration())
+    west.nodes[0].refuse()
+    return east
+
+
+@pytest.fixture
+def client(console, east):
+    return console.client()
+
+
+def outcome(client, method: str, path: str, body=None, **query):
+    """What succeeded, or why it did not."""
+    answer = client.request(method, f"vxq/remotes/{path}", body, **query).json
+    return answer["data"] if answer["success"] else (answer["status"], answer["message"])
+
+
+def requests_of(east, call) -> list[str]:
+    """The requests that the cluster got for a call."""
+    east.requests.clear()
+    call()
+    return [f"{request.method} {request.target.removeprefix('/api2/extjs/')} {request.body.decode()}".rstrip()
+            for request in east.requests]
+
+
+@pytest.mark.parametrize("vmid, kind, prefix", [(104, "qemu", "qm"), (107, "lxc", "ct")])
+def test_a_guest_is_started_and_stopped_and_its_tasks_are_watched(client, east, vmid, kind, prefix):
+    guest = east.guests[vmid]
+    guest["status"] = "stopped"
+    for action, status in ("start", "running"), ("shutdown", "stopped"):
+        upid = client.post(f"vxq/remotes/east/{kind}/{vmid}/{action}")
+        assert upid.startswith(f"vxq:east!UPID:{guest['node']}:")
+        task = f"vxq/remotes/east/tasks/{quote(upid, safe='')}"
+        assert client.get(f"{task}/status")["status"] == "running"
+        assert client.get(f"{task}/status", wait=1)["exitstatus"] == "OK"
+        assert guest["status"] == status
+        lines = [{"n": 1, "t": f"starting {prefix}{action} {vmid}"}, {"n": 2, "t": "TASK OK"}]
+        assert client.get(f"{task}/log") == lines
+        assert client.get(f"{task}/log", start=1) == lines[1:]
+        assert upid.endswith(client.get("vxq/remotes/east/tasks", node=guest["node"])[0]["upid"])
+
+
+def test_a_task_is_stopped(client, east):
+    east.task_seconds = 60
+    upid = client.post("vxq/remotes/east/qemu/100/stop")
+    east.task_seconds = 0.5
+    task = f"vxq/remotes/east/tasks/{quote(upid, safe='')}"
+    assert client.delete(task) is None
+    assert client.get(f"{task}/status")["exitstatus"] == "interrupted by signal"
+    assert east.guests[100]["status"] == "running"
+    east.faults["* GET */log"] = reply(b'{"success":1,"data":[],"total":7}')
+    answer = client.request("GET", f"{task}/log").json
+    assert (answer["data"], answer["total"]) == ([], 7)
+    east.faults.clear()
+
+
+def test_the_cluster_gets_no_more_requests_than_needed(client, east):
+    start = lambda **body: client.request("POST", "vxq/remotes/east/qemu/105/start", body)
+    assert requests_of(east, start) == ["GET cluster/resources?type=vm", "POST nodes/node3/qemu/105/status/start {}"]
+    assert requests_of(east, lambda: start(node="node1")) == ["POST nodes/node1/qemu/105/status/start {}"]
+    for kind in "qemu", "lxc", "tasks":
+        get = lambda **query: client.get(f"vxq/remotes/east/{kind}", **query)
+        assert requests_of(east, get) == ["GET nodes"] + [f"GET nodes/node{at}/{kind}" for at in (1, 2, 3)]
+        assert requests_of(east, lambda: get(node="node2")) == [f"GET nodes/node2/{kind}"]
+    storages = lambda: client.get("vxq/remotes/east/nodes/node1/storage", content=["iso", "backup"], enabled=0)
+    assert requests_of(east, storages) == ["GET nodes/node1/storage?content=iso%00backup&enabled=0"]
+
+
+def test_guests_are_listed_node_by_node(client, east):
+    for kind in "qemu", "lxc":
+        listed = client.get(f"vxq/remotes/east/{kind}")
+        expected = sorted((guest for guest in east.guests.values() if guest["type"] == kind),
+                          key=lambda guest: (guest["node"], guest["vmid"]))
+        assert [guest["vmid"] for guest in listed] == [guest["vmid"] for guest in expected]
+        assert [guest["status"] for guest in listed] == [guest["status"] for guest in expected]
+    east.faults["* GET nodes/node2/qemu"] = reply([{"vmid": "one", "status": 7}])
+    assert outcome(client, "GET", "east/qemu") == (400, "api returned unexpected data - failed to parse api response")
+    assert "node3 GET nodes/node3/qemu" not in map(str, east.requests)
+    east.faults.clear()
+
+
+def test_the_cluster_is_shown_as_it_tells(client, east):
+    get = lambda path, **query: client.get(f"vxq/remotes/east/{path}", **query)
+    assert [node["node"] for node in get("nodes")] == ["node1", "node2", "node3"]
+    assert get("nodes/node1/status")["wait"] == 0.01  # a member that the console has no use for
+    assert get("nodes/node1/storage/local/status")["used"] == get("nodes/node1/storage")[0]["used"]
+    assert get("options") == east.options
+    assert get("cluster-nextid") == 109
+    local = lambda **query: next(node["name"] for node in get("cluster-status", **query) if node.get("local"))
+    assert local() == "node1"
+    assert local(**{"target-endpoint": east.nodes[2].host}) == "node3"
+    kinds = [resource["type"] for resource in get("resources")]
+    assert {kind: kinds.count(kind) for kind in kinds} == {"node": 3, "qemu": 7, "lxc": 2, "storage": 3}
+    assert get("resources", kind="sdn") == []
+
+
+@pytest.mark.parametrize("method, path, status, message", [
+    ("GET", "north/nodes", 404, "no such remote 'north'"),
+    ("GET", "vault/nodes", 400, "remote vault is not a vxq remote"),
+    ("GET", "west/nodes", 400, "connection failed: "),
+    ("GET", "east/cluster-status?target-endpoint=127.0.0.1", 400, "127.0.0.1 not configured for remote"),
+    ("POST", "east/qemu/99/start", 404, "no such vmid"),
+    ("POST", "north/qemu/4294967296/start", 400, "invalid value: integer `4294967296`, expected u32"),
+    ("GET", f"east/tasks/north!{UPID}/status", 400, "remote 'east' does not match remote in upid ('north')"),
+    ("GET", f"north/tasks/dqz:north!{UPID}/status", 400, "upid does not belong to a vxq remote"),
+])
+def test_what_is_refused(client, method, path, status, message):
+    found = outcome(client, method, path)
+    assert found[0] == status and found[1].startswith(message)
+
+
+def test_rights_end_at_a_remote_and_at_a_guest(console, east):
+    """Eve may do everything on one cluster, but only look at one of its guests, however its number is written."""
+    for name, text in (("user.cfg", "user: eve@pam\n"),
+                       ("acl.cfg", "acl:1:/resource/east:eve@pam:Administrator\n"
+                                   "acl:1:/resource/east/guest/101:eve@pam:Auditor\n")):
+        path = CONFIG / "access" / name
+        path.write_text(text)
+        shutil.chown(path, "root", "www-data")
+    eve = console.client("eve@pam")
+    denied = 403, "permission check failed"
+    assert outcome(eve, "GET", "west/nodes") == denied
+    assert len(outcome(eve, "GET", "east/qemu")) == 7
+    assert outcome(eve, "POST", "east/qemu/100/stop").startswith("vxq:east!")
+    assert {outcome(eve, "POST", f"east/qemu/{vmid}/stop") for vmid in ("101", "0101", "+101", "%31%30%31")} == {denied}
