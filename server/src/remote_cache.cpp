@@ -1,6 +1,7 @@
 #include "server/src/remote_cache.hpp"
 
-#include "config/config_file.hpp"
+#include <set>
+
 #include "logging/log.hpp"
 #include "zek-config/config_version_cache.hpp"
 
@@ -65,6 +66,38 @@ const HostInfo* RemoteMappingCache::lookup_host(const std::string& remote, const
   if (mapping == remotes.end()) return nullptr;
   const auto info = mapping->second.hosts.find(host);
   return info == mapping->second.hosts.end() ? nullptr : &info->second;
+}
+
+void RemoteMapping::set_node_name(const std::string& host, const std::optional<std::string>& name) {
+  const auto info = hosts.find(host);
+  if (info == hosts.end()) return;
+  if (const auto& old = info->second.node_name) {
+    const auto named = node_to_host.find(*old);
+    if (named != node_to_host.end() && named->second == host) node_to_host.erase(named);
+  }
+  if (name) node_to_host[*name] = host;
+  info->second.node_name = name;
+}
+
+void RemoteMappingCache::follow(const zek_config::Remotes& configured) {
+  std::erase_if(remotes, [&](const auto& remote) { return !configured.find(remote.first); });
+  for (const auto& [id, remote] : configured) {
+    RemoteMapping& mapping = remotes[id];
+    if (mapping.ty != remote.type) mapping = {.ty = remote.type};
+    if (remote.type != zek::RemoteType::vxq) continue;
+
+    std::set<std::string> hosts;
+    for (const auto& node : remote.nodes) hosts.insert(node.hostname);
+    for (auto host = mapping.hosts.begin(); host != mapping.hosts.end();) {
+      const auto next = std::next(host);
+      if (!hosts.contains(host->first)) {
+        mapping.set_node_name(host->first, std::nullopt);
+        mapping.hosts.erase(host);
+      }
+      host = next;
+    }
+    for (const auto& host : hosts) mapping.hosts.try_emplace(host, HostInfo{.hostname = host});
+  }
 }
 
 std::shared_ptr<const RemoteMappingCache> remote_mapping_cache() {

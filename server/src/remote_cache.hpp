@@ -2,8 +2,7 @@
 #pragma once
 #include <functional>
 
-#include "schema/record.hpp"
-#include "zek-api-types/enumerations.hpp"
+#include "zek-config/remotes.hpp"
 
 namespace server {
 
@@ -17,6 +16,8 @@ struct RemoteMapping {
   zek::RemoteType ty;
   std::map<std::string, HostInfo> hosts;  // by host, as the remote's configuration has it
   std::map<std::string, std::string> node_to_host;
+
+  void set_node_name(const std::string& host, const std::optional<std::string>& name);
 };
 
 struct RemoteMappingCache {
@@ -26,6 +27,9 @@ struct RemoteMappingCache {
   HostInfo* lookup_host(const std::string& remote, const std::string& host) {
     return const_cast<HostInfo*>(std::as_const(*this).lookup_host(remote, host));
   }
+
+  // Forgets what is no longer configured and takes in what is new. Only the hosts of clusters are kept.
+  void follow(const zek_config::Remotes& configured);
 };
 
 // The file is read again only after somebody has changed it.

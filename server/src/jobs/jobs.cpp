@@ -1,10 +1,14 @@
 #include "server/src/jobs/jobs.hpp"
 
 #include "server/src/jobs/log_rotation.hpp"
+#include "server/src/jobs/node_mapping.hpp"
 
 namespace server {
 
 // The order counts: log rotation, metrics, node mapping, resource cache, remote tasks, remote updates, Ceph detection.
-void start_background_jobs() { start_log_rotation(); }
+void start_background_jobs() {
+  start_log_rotation();
+  start_node_mapping();
+}
 
 }  // namespace server

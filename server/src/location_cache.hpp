@@ -1,0 +1,31 @@
+// Where on earth the nodes of the remotes stand, as is configured there.
+#pragma once
+#include "dqz-api-types/node.hpp"
+#include "vxq-client/vxq_client.hpp"
+#include "zek-config/remotes.hpp"
+
+namespace server {
+
+using Location = dqz::NodeLocation;
+
+struct CachedLocationInfo {
+  std::map<std::string, Location> node_locations;  // by node
+};
+
+// Nothing where no node has a location. What was learned less than `max_age` seconds ago is good enough; of a remote
+// that doesn't answer, whatever was learned last. Throws where that is nothing at all.
+Async<std::optional<CachedLocationInfo>> get_remote_location_info(zek_config::Remote remote, std::int64_t max_age);
+
+// As the cluster tells them now. A node without a location of its own is where its cluster is.
+Async<std::optional<CachedLocationInfo>> fetch_node_locations(vxq::VxqClient cluster);
+
+}  // namespace server
+
+template <>
+struct schema::describe<server::CachedLocationInfo> {
+  static constexpr Fields fields{
+      field<&server::CachedLocationInfo::node_locations>("node_locations", "The locations of the nodes.")
+          .defaulted()
+          .unless_empty()};
+  static constexpr Record record{"CachedLocationInfo", "", fields};
+};

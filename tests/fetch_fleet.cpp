@@ -1,0 +1,47 @@
+// Fetches and decodes the resource lists of all clusters that stand on standard input, one JSON text a line, until an
+// empty line: fetch-fleet ROUNDS. Prints a JSON text for each round.
+#include <fstream>
+#include <iostream>
+
+#include "server/src/connections.hpp"
+#include "server/src/parallel_fetcher.hpp"
+#include "vxq-client/vxq_client.hpp"
+
+static Async<std::size_t> count_resources(zek_config::Remote remote, std::string) {
+  const vxq::VxqClient cluster(server::connect_to_remote(remote));
+  co_return (co_await cluster.list_cluster_resources(std::nullopt)).size();
+}
+
+static long resident_pages() {
+  long all = 0, resident = 0;
+  std::ifstream("/proc/self/statm") >> all >> resident;
+  return resident;
+}
+
+static Async<void> fetch(std::vector<zek_config::Remote> remotes, int rounds) {
+  for (int round = 0; round < rounds; ++round) {
+    const auto start = std::chrono::steady_clock::now();
+    const auto results = co_await server::run_on_all_remotes(remotes, count_resources);
+    const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+    std::size_t resources = 0;
+    std::map<std::string, std::string> errors;
+    for (const auto& [id, fetched] : results) {
+      if (fetched.outcome.result)
+        resources += *fetched.outcome.result;
+      else
+        errors[id] = chain(fetched.outcome.result.error());
+    }
+    std::cout << json::to_text(JsonValue{{"seconds", time.count()},
+                                         {"resources", resources},
+                                         {"errors", errors},
+                                         {"pages", resident_pages()}})
+              << std::endl;
+  }
+}
+
+int main(int, char** arguments) {
+  std::vector<zek_config::Remote> remotes;
+  for (std::string line; std::getline(std::cin, line) && !line.empty();)
+    remotes.push_back(schema::read_json<zek_config::Remote>(line));
+  async::run(fetch(std::move(remotes), std::stoi(arguments[1])));
+}
