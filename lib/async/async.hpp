@@ -48,6 +48,7 @@ struct Ended {
   std::vector<std::exception_ptr> errors;
   std::size_t first = 0;
   bool timed_out = false;
+  bool cancelled = false;
 };
 enum class Until { kAllEnded, kOneEnded };
 using Clock = std::chrono::steady_clock;

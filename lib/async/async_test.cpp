@@ -212,18 +212,33 @@ TEST(Async, SignalsReachACoroutine) {
   EXPECT_EQ(received, 1);
 }
 
-// A program that ends drops what still waits, wherever it waits.
+// A program that ends drops what still waits or works, wherever it does: members before their callers, which they use.
+struct Caller {
+  std::atomic<int>& alive;
+  std::atomic<int>* borrowers = nullptr;
+  std::atomic<int> lent = 0;
+
+  Caller(std::atomic<int>& count, std::atomic<int>* lender) : alive(count), borrowers(lender) {
+    ++alive;
+    if (borrowers) ++*borrowers;
+  }
+  ~Caller() {
+    EXPECT_EQ(lent, 0);
+    if (borrowers) --*borrowers;
+    --alive;
+  }
+};
+Async<void> call_members(std::atomic<int>& alive, std::atomic<int>* lender, int depth) {
+  Caller self(alive, lender);
+  while (depth == 0) co_await async::sleep(0ms);
+  std::vector<Async<void>> calls;
+  for (int i = 0; i < 3; ++i) calls.push_back(call_members(alive, &self.lent, depth - 1));
+  co_await async::race(async::all(std::move(calls)), async::race(async::all(members(50)), async::Latch().wait()));
+}
 Async<void> leave_behind(std::atomic<int>& alive) {
-  auto wait = [](std::atomic<int>& count) -> Async<void> {
-    struct Alive {
-      std::atomic<int>& count;
-      explicit Alive(std::atomic<int>& all) : count(all) { ++count; }
-      ~Alive() { --count; }
-    } one(count);
-    co_await async::race(async::all(members(50)), async::Latch().wait());
-  };
-  for (int i = 0; i < 20; ++i) async::spawn(wait(alive));
-  while (alive < 20) co_await async::sleep(1ms);
+  for (int i = 0; i < 20; ++i) async::spawn(call_members(alive, nullptr, 2));
+  while (alive < 20 * 13) co_await async::sleep(1ms);
+  co_await async::sleep(10ms);
 }
 TEST(Async, EndOfTheProgramDropsWaitingCoroutines) {
   std::atomic<int> alive = 0;

@@ -32,4 +32,6 @@ class ThreadPool {
 ThreadPool& blocking_pool();
 ThreadPool& computing_pool();
 
+[[noreturn]] void throw_cancelled();
+
 }  // namespace async

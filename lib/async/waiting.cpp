@@ -1,7 +1,5 @@
 #include <atomic>
 #include <boost/asio/as_tuple.hpp>
-#include <boost/asio/bind_cancellation_slot.hpp>
-#include <boost/asio/co_spawn.hpp>
 #include <boost/asio/error.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
@@ -21,8 +19,6 @@ namespace {
 
 constexpr auto kNever = asio::steady_timer::time_point::max();
 constexpr auto kOutcome = asio::as_tuple(asio::use_awaitable);
-
-[[noreturn]] void throw_cancelled() { throw boost::system::system_error(asio::error::operation_aborted); }
 
 // One coroutine waits, any thread wakes it.
 class Wakeup {
@@ -50,6 +46,8 @@ class Wakeup {
 };
 
 }  // namespace
+
+void throw_cancelled() { throw boost::system::system_error(asio::error::operation_aborted); }
 
 Async<void> sleep(std::chrono::steady_clock::duration time) {
   asio::steady_timer timer(co_await asio::this_coro::executor, time);
@@ -79,44 +77,6 @@ Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
   });
   co_await Wakeup::wait(done);
   if (shared->error) std::rethrow_exception(shared->error);
-}
-
-Async<detail::Ended> detail::side_by_side(std::vector<Async<void>> members, Until until, Clock::time_point end) {
-  Loop loop = co_await asio::this_coro::executor;
-  Ended ended{.errors = std::vector<std::exception_ptr>(members.size())};
-  std::vector<asio::cancellation_signal> stop(members.size());
-  std::size_t running = members.size();
-  asio::steady_timer changed(loop, end);
-  for (std::size_t i = 0; i < members.size(); ++i) {
-    auto on_end = [&, i](std::exception_ptr error) {
-      if (running-- == members.size()) ended.first = i;
-      ended.errors[i] = std::move(error);
-      changed.cancel();
-    };
-    asio::co_spawn(loop, std::move(members[i]), asio::bind_cancellation_slot(stop[i].slot(), on_end));
-  }
-
-  // Whoever is cancelled still waits for its members, which a cancelled coroutine may only do without the usual throw.
-  bool throws = co_await asio::this_coro::throw_if_cancelled();
-  co_await asio::this_coro::throw_if_cancelled(false);
-  bool cancelled = false;
-  bool stopping = false;
-  while (running > 0) {
-    if (!stopping && (cancelled || ended.timed_out || (until == Until::kOneEnded && running < members.size()))) {
-      stopping = true;
-      for (auto& signal : stop) signal.emit(asio::cancellation_type::terminal);
-      continue;
-    }
-    auto [woken] = co_await changed.async_wait(kOutcome);
-    if (!woken) {
-      ended.timed_out = true;
-      changed.expires_at(kNever);
-    }
-    cancelled = (co_await asio::this_coro::cancellation_state).cancelled() != asio::cancellation_type::none;
-  }
-  co_await asio::this_coro::throw_if_cancelled(throws);
-  if (cancelled) throw_cancelled();
-  co_return ended;
 }
 
 struct Latch::State {

@@ -19,7 +19,7 @@ constexpr auto kRestTime = 5s;                // for the rest of a body after th
 
 // One request and its answer.
 struct Exchange {
-  Exchange(std::int32_t stream, const async::Loop& loop) : id(stream), arrival(loop), departure(loop) {}
+  explicit Exchange(std::int32_t stream) : id(stream) {}
 
   const std::int32_t id;
   bool closed = false;  // nothing can be sent or received any more
@@ -44,8 +44,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
         peer_(std::move(peer)),
         service_(service),
         shutdown_(shutdown),
-        loop_(socket_->handle().get_executor()),
-        ended_(loop_) {}
+        loop_(socket_->handle().get_executor()) {}
   ~Connection() { nghttp2_session_del(session_); }
 
   Async<void> run();
@@ -170,7 +169,7 @@ nghttp2_session* Connection::make_session(Connection* self) {
 int Connection::open(std::int32_t id) {
   // Requests that were reset still run to their end, so a client could start any number of them.
   if (responding_ >= 2 * kMostStreams) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
-  exchanges_.emplace(id, std::make_shared<Exchange>(id, loop_));
+  exchanges_.emplace(id, std::make_shared<Exchange>(id));
   socket_->read_until(Socket::kForever);
   if (shutdown_.is_set() && !std::exchange(draining_, true))
     nghttp2_submit_shutdown_notice(session_);  // the client sends its next requests elsewhere, and loses none

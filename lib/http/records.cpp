@@ -13,7 +13,7 @@ constexpr char kSeparator = 0x1e;
 // Both ends live on one loop, so nothing here needs a lock.
 struct Sink::Pipe {
   std::function<Async<void>(Sink)> producer;
-  Signal changed;
+  Signal changed = {};
   std::string piece = {};  // written and not yet taken
   std::exception_ptr error = {};
   bool ended = false, abandoned = false;
@@ -47,7 +47,7 @@ Body produced(std::function<Async<void>(Sink)> producer) {
 
    private:
     void start(const async::Loop& loop) {
-      pipe_ = std::make_shared<Sink::Pipe>(std::move(producer_), Signal(loop));
+      pipe_ = std::make_shared<Sink::Pipe>(std::move(producer_));
       asio::co_spawn(loop, pipe_->producer(Sink(pipe_)), [pipe = pipe_](std::exception_ptr error) {
         pipe->error = std::move(error);
         pipe->ended = true;

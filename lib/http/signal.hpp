@@ -12,18 +12,25 @@ class Signal {
  public:
   using Time = boost::asio::steady_timer::time_point;
 
-  explicit Signal(const async::Loop& loop) : timer_(loop) {}
-
-  void notify() { timer_.cancel(); }
+  void notify() {
+    if (waiting_) waiting_->cancel();
+  }
 
   // Until the next notify(), or until `end`. Look again at what you wait for: it may be too early.
   Async<void> wait(Time end = Time::max()) {
-    timer_.expires_at(end);
-    co_await timer_.async_wait(boost::asio::as_tuple(boost::asio::use_awaitable));
+    boost::asio::steady_timer timer(co_await boost::asio::this_coro::executor, end);
+    struct Waiting {
+      Signal& signal;
+      boost::asio::steady_timer* own;
+      ~Waiting() {
+        if (signal.waiting_ == own) signal.waiting_ = nullptr;
+      }
+    } waiting{*this, waiting_ = &timer};
+    co_await timer.async_wait(boost::asio::as_tuple(boost::asio::use_awaitable));
   }
 
  private:
-  boost::asio::steady_timer timer_;
+  boost::asio::steady_timer* waiting_ = nullptr;
 };
 
 }  // namespace http
