@@ -2,8 +2,9 @@
 
 import shutil
 import subprocess
+from pathlib import Path
 
-from tests.console import CACHE, CONFIG, LOGS, PROGRAMS, RUN, STATE, clear, run
+from tests.console import CACHE, CONFIG, LOGS, PAGES, PROGRAMS, RUN, STATE, Console, clear, run
 
 EXPECTED = {
     CONFIG: "1770 www-data:www-data",
@@ -46,3 +47,17 @@ def test_setup_makes_files_once_and_accepts_no_others():
     refused = subprocess.run([PROGRAMS / "zek-privd", "setup"], capture_output=True, text=True)
     assert refused.returncode == 1
     assert f'bad owner on "{CONFIG}/auth" (33 != 0)' in refused.stderr
+
+
+def test_api_daemon_refuses_a_wrong_start():
+    clear()
+    Console()
+    Path(PAGES[1]).unlink()
+    as_api_user = ["setpriv", "--reuid", "www-data", "--regid", "www-data", "--init-groups"]
+    for command, message in (([PROGRAMS / "zek-apid", "setup"], "unexpected command line parameters"),
+                             ([PROGRAMS / "zek-apid"], "api not running as api user or group (got uid 0 gid 0)"),
+                             ([*as_api_user, PROGRAMS / "zek-apid"],
+                              f'unable to read "{PAGES[1]}" - No such file or directory (os error 2)')):
+        refused = subprocess.run(command, capture_output=True, text=True, timeout=20)
+        assert (refused.returncode, refused.stderr.splitlines()[-1]) == (1, f"Error: {message}")
+    assert not (RUN / "api.pid").exists()

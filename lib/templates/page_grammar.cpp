@@ -1,6 +1,7 @@
 #include "templates/page_grammar.hpp"
 
 #include <algorithm>
+#include <functional>
 
 #include "json/writer.hpp"
 #include "logging/log.hpp"

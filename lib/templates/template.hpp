@@ -1,7 +1,6 @@
 // A text with places that are filled from a JSON value. A grammar turns its notation into these statements; how they
 // run is the same for all.
 #pragma once
-#include <functional>
 #include <map>
 #include <memory>
 #include <span>
