@@ -43,6 +43,7 @@ Async<void> fail_late() {
 TEST(Async, RunReturnsTheResultAndTheError) {
   EXPECT_EQ(async::run(member(5)), 5);
   EXPECT_EQ(run_and_catch(fail_late()), "late");
+  EXPECT_EQ(run_and_catch(async::readable(-1)), "assign: Bad file descriptor [system:9]");  // no place in the sources
 }
 
 TEST(Async, AllGivesAValueOrAnErrorForEachMember) {
