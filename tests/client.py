@@ -34,7 +34,7 @@ class Client:
         self.headers = headers or {}
         self._connection = http.client.HTTPSConnection(host, port, timeout=timeout, context=context)
 
-    def request(self, method: str, path: str, body=None, headers: dict[str, str] | None = None, **query) -> Response:
+    def request(self, method: str, path: str, /, body=None, headers: dict[str, str] | None = None, **query) -> Response:
         """Sends JSON unless the body is bytes; paths without a leading slash are below /api2/extjs/."""
         headers = self.headers | (headers or {})
         if body is not None and not isinstance(body, bytes):
@@ -50,14 +50,14 @@ class Client:
             self._connection.close()
             raise
 
-    def get(self, path: str, **query):
+    def get(self, path: str, /, **query):
         return self.request("GET", path, **query).data
 
-    def post(self, path: str, **body):
+    def post(self, path: str, /, **body):
         return self.request("POST", path, body).data
 
-    def put(self, path: str, **body):
+    def put(self, path: str, /, **body):
         return self.request("PUT", path, body).data
 
-    def delete(self, path: str, **query):
+    def delete(self, path: str, /, **query):
         return self.request("DELETE", path, **query).data

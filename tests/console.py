@@ -103,6 +103,7 @@ class Console:
         for page in map(Path, PAGES):
             page.parent.mkdir(parents=True, exist_ok=True)
             page.write_text("<html>{{ UserName }}</html>")
+        shutil.copy(Path(__file__).parent.parent / "packaging/zek-auth.pam", "/etc/pam.d/zek-auth")
         self._output = output
         ctypes.CDLL(None).prctl(36, 1, 0, 0, 0)  # PR_SET_CHILD_SUBREAPER: reloaded daemons become our children, too
         run(PROGRAMS / "zek-privd", "setup")

@@ -1,12 +1,16 @@
 #include <filesystem>
 #include <gmock/gmock.h>
+#include <thread>
 
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
+#include "sys/password.hpp"
 #include "sys/time.hpp"
 
 using identity::Authid;
+using testing::EndsWith;
 using testing::HasSubstr;
+using testing::StartsWith;
 
 namespace access_control {
 namespace {
@@ -144,23 +148,56 @@ token: a@dir!old
   EXPECT_EQ(info.lookup_privs("no id", {}), 0u);
 }
 
-TEST(Secrets, AreRightOrWrongAtOnceAfterAChange) {
+struct Secrets : testing::Test {
   std::string pattern = std::filesystem::temp_directory_path() / "secrets-XXXXXX";
   std::filesystem::path directory = mkdtemp(pattern.data());
   std::string path = directory / "shadow", lock = directory / ".lock";
-  auto preset = [] { return sys::CreateOptions{.mode = 0600}; };
-  SecretStore store(path.c_str(), lock.c_str(), preset, preset, "no such token");
-  auto verify = [&](std::string_view secret) { return failure([&] { store.verify("a", secret); }); };
-  EXPECT_EQ(verify("1"), "no such token");
-  store.set("a", "1");
-  EXPECT_EQ(verify("1"), "no error");
-  EXPECT_EQ(verify("2"), "invalid credentials");
-  store.set("a", "2");
-  EXPECT_EQ(verify("1"), "invalid credentials");
-  EXPECT_EQ(verify("2"), "no error");
-  store.remove("a");
-  EXPECT_EQ(verify("2"), "no such token");
-  std::filesystem::remove_all(directory);
+
+  ~Secrets() override { std::filesystem::remove_all(directory); }
+
+  static sys::CreateOptions preset() { return {.mode = 0600}; }
+  SecretStore store(SecretKind kind) { return {kind, path.c_str(), lock.c_str(), preset, preset, "no such token"}; }
+};
+
+TEST_F(Secrets, AreRightOrWrongAtOnceAfterAChange) {
+  for (SecretKind kind : {SecretKind::kRandom, SecretKind::kPassword}) {
+    SecretStore secrets = store(kind);
+    auto verify = [&](std::string_view secret) { return failure([&] { secrets.verify("a", secret); }); };
+    EXPECT_EQ(verify("1"), "no such token");
+    secrets.set("a", "1");
+    EXPECT_EQ(verify("1"), "no error");
+    EXPECT_EQ(verify("2"), "invalid credentials");
+    secrets.set("a", "2");
+    EXPECT_EQ(verify("1"), "invalid credentials");
+    EXPECT_EQ(verify("2"), "no error");
+    secrets.remove("a");
+    EXPECT_EQ(verify("2"), "no such token");
+  }
+}
+
+constexpr const char* kOldHash = "$5$salt$Gcm6FsVtF/Qa77ZKD.iwsJlCVPY0XSMgLJL0Hnww/c1";  // of "password"
+
+TEST_F(Secrets, OfAnOldKindAreHashedAnew) {
+  sys::write_config_file(path, fmt::format(R"({{"a":"{}","b":5}})", kOldHash));
+  SecretStore secrets = store(SecretKind::kPassword);
+  EXPECT_EQ(failure([&] { secrets.verify("b", "5"); }), "no such token");
+  EXPECT_EQ(failure([&] { secrets.verify("a", "password"); }), "no error");
+  std::string text = config::read_text(path.c_str());
+  EXPECT_THAT(text, StartsWith("{\n  \"a\": \"$y$"));
+  EXPECT_THAT(text, EndsWith("\",\n  \"b\": 5\n}"));
+  EXPECT_EQ(failure([&] { secrets.verify("a", "password"); }), "no error");
+}
+
+TEST_F(Secrets, KeepAChangeThatALoginWithTheOldOneMeets) {
+  sys::write_config_file(path, fmt::format(R"({{"a":"{}"}})", kOldHash));
+  SecretStore secrets = store(SecretKind::kPassword);
+  auto guard = sys::open_file_locked(lock, std::chrono::seconds(1), sys::LockKind::kExclusive, preset());
+  std::jthread login([&] { secrets.verify("a", "password"); });  // right when it looks; then it waits for the lock
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  sys::write_config_file(path, fmt::format(R"({{"a":"{}"}})", sys::hash_password_yescrypt("changed")));
+  guard.reset();
+  login.join();
+  EXPECT_EQ(failure([&] { secrets.verify("a", "changed"); }), "no error");
 }
 
 }  // namespace

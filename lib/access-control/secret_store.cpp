@@ -1,5 +1,6 @@
 #include "access-control/secret_store.hpp"
 
+#include "logging/log.hpp"
 #include "schema/record.hpp"
 #include "sys/digest.hpp"
 #include "sys/password.hpp"
@@ -19,12 +20,15 @@ Hashes parse(std::string_view path, std::string_view text) {
 }
 
 std::string write(std::string_view, const Hashes& hashes) { return schema::write_json(hashes); }
+std::string write_indented(std::string_view, const Hashes& hashes) { return json::to_indented_text(hashes); }
 
 }  // namespace
 
-SecretStore::SecretStore(const char* path, const char* lock_path, Preset preset, Preset lock_preset,
+SecretStore::SecretStore(SecretKind kind, const char* path, const char* lock_path, Preset preset, Preset lock_preset,
                          std::string_view unknown)
-    : file_{path, lock_path, {parse, write}, preset, lock_preset}, unknown_(unknown) {}
+    : kind_(kind),
+      file_{path, lock_path, {parse, kind == SecretKind::kRandom ? write : write_indented}, preset, lock_preset},
+      unknown_(unknown) {}
 
 void SecretStore::set(const std::string& owner, std::string_view secret) {
   std::string hash = sys::hash_password_yescrypt(secret);
@@ -38,9 +42,14 @@ void SecretStore::remove(const std::string& owner) {
 void SecretStore::verify(const std::string& owner, std::string_view secret) {
   auto hashes = cache_.get(file_.path, [&] { return file_.read().value; });
   auto stored = hashes->find(owner);
-  if (stored == hashes->end()) throw Error("{}", unknown_);
-  const std::string& hash = stored->second;
+  if (stored == hashes->end() || !stored->second.is_string()) throw Error("{}", unknown_);
+  const auto& hash = stored->second.get_ref<const std::string&>();
+  if (kind_ == SecretKind::kRandom) return verify_random(secret, hash);
+  sys::verify_crypt_password(secret, hash);
+  if (!hash.starts_with("$y$")) renew_hash(owner, secret, hash);
+}
 
+void SecretStore::verify_random(std::string_view secret, const std::string& hash) {
   // The key in memory is bound to this process's own random bytes, so that it is of no use elsewhere.
   static const std::string salt = sys::random_byte_vec(32);
   std::string digest = sys::sha256(fmt::format("{}{}\n{}", salt, hash, secret));
@@ -55,8 +64,21 @@ void SecretStore::verify(const std::string& owner, std::string_view secret) {
   verified_.insert_or_assign(hash, std::move(digest));
 }
 
+// A password that was changed meanwhile stays as it is.
+void SecretStore::renew_hash(const std::string& owner, std::string_view secret, const std::string& hash) {
+  try {
+    std::string fresh = sys::hash_password_yescrypt(secret);
+    file_.edit({}, [&](Hashes& hashes) {
+      auto stored = hashes.find(owner);
+      if (stored != hashes.end() && stored->second == hash) stored->second = std::move(fresh);
+    });
+  } catch (const std::exception&) {
+    logging::warn("could not upgrade a users password! - {}", chain(std::current_exception()));
+  }
+}
+
 SecretStore& token_secrets() {
-  static SecretStore store("/etc/quorvex-fleet-console/access/token.shadow",
+  static SecretStore store(SecretKind::kRandom, "/etc/quorvex-fleet-console/access/token.shadow",
                            "/etc/quorvex-fleet-console/access/token.shadow.lock", sys::get_api_create_options,
                            sys::get_api_rw_create_options, "invalid API token");
   return store;

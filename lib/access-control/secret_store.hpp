@@ -6,20 +6,30 @@
 
 namespace access_control {
 
+enum class SecretKind {
+  kRandom,    // can't be guessed, so that the right one may be known again without hashing it
+  kPassword,  // somebody's own: hashed each time, and hashed anew where the stored hash is of an older kind
+};
+
 class SecretStore {
  public:
-  using Hashes = std::map<std::string, std::string>;
+  using Hashes = std::map<std::string, JsonValue>;  // whatever is no text is no hash
   using Preset = sys::CreateOptions (*)();
 
-  SecretStore(const char* path, const char* lock_path, Preset preset, Preset lock_preset, std::string_view unknown);
+  SecretStore(SecretKind kind, const char* path, const char* lock_path, Preset preset, Preset lock_preset,
+              std::string_view unknown);
 
   void set(const std::string& owner, std::string_view secret);
   void remove(const std::string& owner);
 
-  // Throws what is wrong. A secret that was right for the stored hash is known again without hashing it.
+  // Throws what is wrong.
   void verify(const std::string& owner, std::string_view secret);
 
  private:
+  void verify_random(std::string_view secret, const std::string& hash);
+  void renew_hash(const std::string& owner, std::string_view secret, const std::string& hash);
+
+  const SecretKind kind_;
   const config::ConfigFile<Hashes> file_;
   const std::string_view unknown_;  // said of an owner without a secret
   config::CachedFile<Hashes> cache_;

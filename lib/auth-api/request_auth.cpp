@@ -81,14 +81,18 @@ std::optional<std::string> extract_cookie(std::string_view header, std::string_v
   return std::nullopt;
 }
 
-std::optional<std::string> find_ticket_cookie(const http::Headers& headers) {
-  std::optional<std::string> found;
-  for (const http::Header& header : headers) {
-    if (!text::equals_ignoring_case(header.name, "Cookie") || !http::is_readable(header.value)) continue;
-    if (auto ticket = extract_cookie(header.value, kHostCookieName)) return ticket;
-    if (auto ticket = extract_cookie(header.value, kCookieName)) found = std::move(ticket);
-  }
+std::vector<std::string> find_cookies(const http::Headers& headers, std::string_view name) {
+  std::vector<std::string> found;
+  for (const http::Header& header : headers)
+    if (text::equals_ignoring_case(header.name, "Cookie") && http::is_readable(header.value))
+      if (auto value = extract_cookie(header.value, name)) found.push_back(std::move(*value));
   return found;
+}
+
+std::optional<std::string> find_ticket_cookie(const http::Headers& headers) {
+  if (auto tickets = find_cookies(headers, kHostCookieName); !tickets.empty()) return tickets.front();
+  if (auto tickets = find_cookies(headers, kCookieName); !tickets.empty()) return tickets.back();
+  return std::nullopt;
 }
 
 Async<std::optional<rest_server::Caller>> check_request_auth(const http::Request& request) {

@@ -14,6 +14,8 @@ const AuthKeyring& keyring();
 const AuthKey& csrf_secret();
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name);
+// A cookie's values in the order of the headers that hold it.
+std::vector<std::string> find_cookies(const http::Headers& headers, std::string_view name);
 // The ticket in the request's cookies; the one that scripts can't read comes first.
 std::optional<std::string> find_ticket_cookie(const http::Headers& headers);
 

@@ -69,6 +69,11 @@ TEST(Json, LimitsNesting) {
   EXPECT_THAT(failure(std::string(500'000, '[')), testing::StartsWith("recursion limit exceeded"));
 }
 
+TEST(Json, IndentsForReaders) {
+  EXPECT_EQ(to_indented_text(parse(R"({"b":{},"a":[1,{"x":"\n"}]})")),
+            "{\n  \"a\": [\n    1,\n    {\n      \"x\": \"\\n\"\n    }\n  ],\n  \"b\": {}\n}");
+}
+
 TEST(Json, WritesOneCanonicalForm) {
   EXPECT_EQ(encode_canonical_json(parse(R"({"b":1,"B":"\t\"","a":[true,1.5]})")),
             R"({"B":"\t\"","a":[true,1.5],"b":1})");

@@ -160,6 +160,27 @@ std::string to_text(const JsonValue& value) {
   return writer.take_text();
 }
 
+static void add_indented(std::string& out, const JsonValue& value, std::size_t margin) {
+  if (!value.is_structured() || value.empty()) {
+    out += to_text(value);
+    return;
+  }
+  char separator = value.is_object() ? '{' : '[';
+  for (const auto& [name, member] : value.items()) {
+    out.append(1, separator).append("\n").append(margin + 2, ' ');
+    if (value.is_object()) out.append(json::quoted(name)).append(": ");
+    add_indented(out, member, margin + 2);
+    separator = ',';
+  }
+  out.append("\n").append(margin, ' ').append(value.is_object() ? "}" : "]");
+}
+
+std::string to_indented_text(const JsonValue& value) {
+  std::string out;
+  add_indented(out, value, 0);
+  return out;
+}
+
 static bool holds_null(const JsonValue& value) {
   return value.is_null() || (value.is_structured() && std::ranges::any_of(value, holds_null));
 }

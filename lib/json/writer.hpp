@@ -54,6 +54,9 @@ class Writer {
 
 std::string to_text(const JsonValue& value);
 
+// A line for each member and element, two blanks further in for each level: for files that people may look at.
+std::string to_indented_text(const JsonValue& value);
+
 // The text between double quotes, escaped.
 std::string quoted(std::string_view text);
 

@@ -41,18 +41,26 @@ const Router* lookup_route(const Router& root, std::span<const std::string_view>
 const ApiMethod* lookup_method(const Router& root, std::span<const std::string_view> components,
                                std::string_view http_method, PathParameters& parameters);
 
+struct AnyParameters {};  // ignored
+
 struct IndexEntry {
   std::string subdir;
 };
 
 template <const auto& Children>
-std::vector<IndexEntry> list_children(NoParameters, RpcEnvironment) {
+std::vector<IndexEntry> list_children(AnyParameters, RpcEnvironment) {
   std::vector<IndexEntry> entries;
   for (const Subdirectory& child : Children) entries.push_back({std::string(child.name)});
   return entries;
 }
 
 }  // namespace router
+
+template <>
+struct schema::describe<router::AnyParameters> {
+  static constexpr Fields<0> fields{};
+  static constexpr Record record{"AnyParameters", "Directory index.", fields, {.additional = true}};
+};
 
 template <>
 struct schema::describe<router::IndexEntry> {

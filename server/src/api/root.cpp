@@ -1,5 +1,6 @@
 #include "server/src/api/root.hpp"
 
+#include "server/src/api/access/access.hpp"
 #include "server/src/api/config/config.hpp"
 #include "server/src/api/nodes/nodes.hpp"
 #include "server/src/api/ping.hpp"
@@ -11,7 +12,8 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"config", &config_directory},
+static constexpr auto kDirectories = subdirectories({{"access", &access},
+                                                     {"config", &config_directory},
                                                      {"nodes", &nodes},
                                                      {"ping", &ping},
                                                      {"remotes", &remotes},

@@ -1,0 +1,29 @@
+#include "access-control/secret_store.hpp"
+#include "auth-api/authenticator.hpp"
+
+namespace auth_api {
+namespace {
+
+access_control::SecretStore& passwords() {
+  static access_control::SecretStore store(
+      access_control::SecretKind::kPassword, "/etc/quorvex-fleet-console/access/shadow.json",
+      "/etc/quorvex-fleet-console/access/shadow.json.lock", sys::get_priv_create_options, sys::get_priv_create_options,
+      "no password set");
+  return store;
+}
+
+class PasswordAuthenticator : public Authenticator {
+  void authenticate_user(const std::string& user, const Secret& password, const ClientIp&) override {
+    passwords().verify(user, password.reveal());
+  }
+  void store_password(const std::string& user, const Secret& password, const ClientIp&) override {
+    passwords().set(user, password.reveal());
+  }
+  void remove_password(const std::string& user) override { passwords().remove(user); }
+};
+
+}  // namespace
+
+std::unique_ptr<Authenticator> password_authenticator() { return std::make_unique<PasswordAuthenticator>(); }
+
+}  // namespace auth_api

@@ -1,0 +1,31 @@
+// The realms of this system. "pam" and "zek" always exist; all others are sections of domains.cfg.
+#pragma once
+#include "auth-api/authenticator.hpp"
+#include "config/config_file.hpp"
+#include "identity/userid.hpp"
+#include "router/environment.hpp"
+#include "zek-api-types/realms.hpp"
+
+namespace auth {
+
+// A new kind of realm gets its record here, its word in kSections and its backend in lookup_authenticator().
+using Realm = std::variant<zek::OpenIdRealmConfig>;
+using Realms = section_config::SectionConfigData<Realm>;
+extern const config::ConfigFile<Realms> domains_config;
+
+zek::RealmType type_of(const Realm& realm);
+
+// Only one realm is the default: whoever makes another one so calls this first.
+void clear_default_realm(Realms& realms);
+
+// Reads domains.cfg unless the realm is one of the fixed two, which work when it is damaged.
+std::unique_ptr<auth_api::Authenticator> lookup_authenticator(std::string_view realm);
+
+// Throws unless it is the user's password. Blocks.
+void authenticate_realm_user(const identity::Userid& user, const auth_api::Secret& password,
+                             const auth_api::ClientIp& client);
+
+// The caller's address as backends get it: without the port, IPv4 in its own form.
+auth_api::ClientIp client_ip(const router::RpcEnvironment& env);
+
+}  // namespace auth

@@ -1,0 +1,27 @@
+// What logins and logouts answer. The ticket travels in a cookie that scripts can't read.
+#pragma once
+#include "http/message.hpp"
+#include "identity/userid.hpp"
+#include "router/environment.hpp"
+
+namespace auth {
+
+struct TicketResponse {
+  std::optional<std::string> csrf_token, ticket, ticket_info;
+  identity::Userid username;
+};
+
+http::Response login_answer(const TicketResponse& answer);
+
+// For a user who has proved who he is: a new ticket and a line in the authentication log.
+http::Response start_session(const identity::Userid& user, const router::RpcEnvironment& env);
+
+// The browser forgets the ticket, which itself stays valid until it is too old.
+http::Response end_session();
+
+}  // namespace auth
+
+template <>
+struct schema::describe<auth::TicketResponse> {
+  static const Record record;
+};

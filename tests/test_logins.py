@@ -1,0 +1,177 @@
+"""Logging in and out, as browsers and programs do it, and everybody who is refused."""
+
+import base64
+import json
+import subprocess
+import time
+from concurrent.futures import ThreadPoolExecutor
+from threading import Barrier
+
+import pytest
+
+from tests.client import Client, Response
+from tests.console import CONFIG, LOGS, login_headers, run
+
+LOGIN = "/api2/json/access/ticket"
+
+
+def add_system_user(name: str, password: str) -> None:
+    run("useradd", "--no-create-home", name)
+    run("chpasswd", input=f"{name}:{password}")
+
+
+@pytest.fixture(scope="module")
+def users(console):
+    """Users of both fixed realms; each has the password "secret-" and his name."""
+    run("chpasswd", input="root:secret-root")
+    for name in ("anna", "expired"):
+        add_system_user(name, f"secret-{name}")
+    run("chage", "--expiredate", "1", "expired")
+    client = console.client()
+    for name in ("anna@pam", "expired@pam", "ghost@pam", "blank@zek"):
+        client.post("access/users", userid=name)
+    for name in ("ben", "disabled", "late"):
+        client.post("access/users", userid=f"{name}@zek", password=f"secret-{name}")
+    client.put("access/users/disabled@zek", enable=False)
+    client.put("access/users/late@zek", expire=1)
+    return client
+
+
+def auth_log() -> str:
+    return (LOGS / "api/auth.log").read_text()
+
+
+def log_in(console, user: str, password: str | None, headers=None, **parameters) -> Response:
+    body = {"username": user, "password": password} | parameters
+    return console.client(None).request("POST", LOGIN, {k: v for k, v in body.items() if v is not None}, headers)
+
+
+def ticket_of(response: Response) -> str:
+    return response.headers["Set-Cookie"].split(";")[0].partition("=")[2]
+
+
+def test_from_the_first_login_to_the_logout(console, tmp_path):
+    run("chpasswd", input="root:secret-root")
+
+    def curl(method: str, path: str, /, *options, **body):
+        """Calls as a browser does, with its cookies."""
+        data = ["--data", json.dumps(body), "-H", "Content-Type: application/json"] if body else []
+        answer = run("curl", "--silent", "--insecure", "--request", method, "--cookie", tmp_path / "jar",
+                     "--cookie-jar", tmp_path / "jar", *data, *options, f"https://localhost:8443/api2/extjs/{path}")
+        answer = json.loads(answer.stdout)
+        assert answer["success"], answer
+        return answer["data"]
+
+    def csrf(login: dict) -> tuple[str, str]:
+        return "-H", f"CSRFPreventionToken: {login['CSRFPreventionToken']}"
+
+    root = curl("POST", "access/ticket", username="root@pam", password="secret-root")
+    assert root["username"] == "root@pam" and root["ticket-info"].endswith("::ticketinfo") and "ticket" not in root
+    curl("POST", "access/users", *csrf(root), userid="first@zek", password="secret-first")
+    curl("PUT", "access/acl", *csrf(root), **{"auth-id": "first@zek", "path": "/", "role": "Administrator"})
+    curl("DELETE", "access/ticket")
+    assert "ZEKAuthCookie" not in (tmp_path / "jar").read_text()
+
+    curl("POST", "access/ticket", username="first@zek", password="secret-first")
+    renewed = curl("POST", "access/ticket", username="first@zek")
+    curl("PUT", "config/notes", *csrf(renewed), notes="hello")
+    token = curl("POST", "access/users/first@zek/token/script", *csrf(renewed), comment="for the script")
+    curl("PUT", "access/acl", *csrf(renewed), **{"auth-id": token["tokenid"], "path": "/system", "role": "Auditor"})
+    curl("DELETE", "access/ticket")
+    with_token = f"Authorization: ZEKAPIToken={token['tokenid']}:{token['value']}"
+    assert curl("GET", "config/notes", "-H", with_token) == "hello"
+    assert auth_log().count("successful auth for user 'first@zek'") == 2
+
+
+def test_openssl_accepts_the_tickets(console, users, tmp_path):
+    text, _, signature = ticket_of(log_in(console, "ben@zek", "secret-ben")).partition("::")
+    (tmp_path / "text").write_text(text)
+    (tmp_path / "signature").write_bytes(base64.b64decode(signature + "=="))
+    run("openssl", "pkeyutl", "-verify", "-rawin", "-pubin", "-inkey", CONFIG / "auth/authkey.pub", "-in",
+        tmp_path / "text", "-sigfile", tmp_path / "signature")
+
+
+def test_logins_are_refused_without_a_reason(console, users):
+    """Only the log tells why."""
+    ben = ticket_of(log_in(console, "ben@zek", "secret-ben"))
+    partial = login_headers("!tfa!{}")["Cookie"].partition("=")[2]
+    cases = [
+        ("disabled@zek", "secret-disabled", {}, "user account disabled or expired."),
+        ("late@zek", "secret-late", {}, "user account disabled or expired."),
+        ("nobody@zek", "secret-nobody", {}, "user account disabled or expired."),
+        ("ben@zek", "secret-anna", {}, "invalid credentials"),
+        ("blank@zek", "", {}, "no password set"),
+        ("anna@pam", "secret-ben", {}, "authentication error - AUTH_ERR (7)"),
+        ("ghost@pam", "secret-ghost", {}, "authentication error - AUTH_ERR (7)"),
+        ("expired@pam", "secret-expired", {}, "authentication error - AUTH_ERR (7)"),
+        ("anna@pam", ben, {}, "ticket login failed - wrong userid"),
+        ("ben@zek", "ZEKTERM:", {"path": "/", "privs": "Sys.Console", "port": 5900}, "No such privilege"),
+        ("ben@zek", "totp:1", {"tfa-challenge": partial}, "ticket with invalid signature"),
+    ]
+    with ThreadPoolExecutor(len(cases)) as pool:
+        answers = list(pool.map(lambda case: log_in(console, case[0], case[1], **case[2]), cases))
+    log = auth_log()
+    for (user, _, _, reason), answer in zip(cases, answers):
+        assert (answer.status, answer.body) == (401, b"permission check failed."), (user, reason)
+        assert f" user={user} msg={reason}\n" in log
+    assert "Your account has expired" in console.output
+    answer = log_in(console, "ben@zek", None, {"Cookie": f"ZEKAuthCookie={ben}"})
+    assert (answer.status, answer.body) == (400, b"no password provided")
+
+
+def test_a_password_replaces_a_ticket_that_is_too_old(console, users):
+    old = login_headers("ben@zek", age=7300)["Cookie"].replace("ZEK", "__Host-ZEK", 1)
+    answer = log_in(console, "ben@zek", "secret-ben", {"Cookie": old})
+    assert answer.data["username"] == "ben@zek"
+    assert auth_log().splitlines()[-1].endswith("successful auth for user 'ben@zek'")
+
+
+def test_requests_are_refused(console, users):
+    token = users.post("access/users/ben@zek/token/weak")
+    good = login_headers("ben@zek")
+    without_csrf = {"Cookie": good["Cookie"]}
+    forged = {"Cookie": good["Cookie"].replace("ben@zek", "root@pam")}
+    bearer = {"Authorization": f"ZEKAPIToken={token['tokenid']}:{token['value']}"}
+    wrong = {"Authorization": f"ZEKAPIToken={token['tokenid']}:{token['value'][::-1]}"}
+    cases = [
+        ("GET", "version", login_headers("ben@zek", age=7300), 401, "invalid ticket - expired"),
+        ("GET", "version", forged, 401, "ticket with invalid signature"),
+        ("GET", "version", login_headers("disabled@zek"), 401, "user account disabled or expired."),
+        ("PUT", "config/notes", without_csrf, 401, "missing CSRF prevention token"),
+        ("GET", "version", wrong, 401, "invalid credentials"),
+        ("GET", "version", {}, 401, "no authentication credentials provided."),
+        ("GET", "config/notes", bearer, 403, None),
+    ]
+    with ThreadPoolExecutor(len(cases)) as pool:
+        answers = list(pool.map(
+            lambda case: console.client(None).request(case[0], f"/api2/json/{case[1]}", headers=case[2]), cases))
+    log = auth_log()
+    for (_, path, _, status, reason), answer in zip(cases, answers):
+        text = b"authentication failed" if status == 401 else b"permission check failed"
+        assert (answer.status, answer.body) == (status, text), (path, reason)
+        assert not reason or f" msg={reason}\n" in log
+
+
+def test_refused_logins_hold_no_thread_while_they_pause(console, users):
+    """More logins fail at once than threads may block; nobody else waits for them."""
+    attempts = 300
+    ready = Barrier(attempts + 1)
+
+    def fail(_) -> tuple[float, float]:
+        client = console.client(None)
+        client.request("GET", "ping")
+        ready.wait(60)
+        start = time.monotonic()
+        assert client.request("POST", LOGIN, {"username": "ghost@pam", "password": "wrong"}).status == 401
+        return start, time.monotonic()
+
+    with ThreadPoolExecutor(attempts) as pool:
+        failures = pool.map(fail, range(attempts))
+        ready.wait(60)
+        time.sleep(0.5)
+        assert log_in(console, "anna@pam", "secret-anna").status == 200
+        success = time.monotonic()
+        failures = list(failures)
+    assert success < min(end for _, end in failures)
+    # The pause is 3 s. Another one, of 1 s at least, would be that of the PAM modules, which sleep on their thread.
+    assert min(end - start for start, end in failures) < 4
