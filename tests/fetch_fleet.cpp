@@ -1,16 +1,12 @@
 // Fetches and decodes the resource lists of all clusters that stand on standard input, one JSON text a line, until an
-// empty line: fetch-fleet ROUNDS. Prints a JSON text for each round.
+// empty line: fetch-fleet ROUNDS SECONDS. No remote may take longer. Prints a JSON text for each round.
 #include <fstream>
 #include <iostream>
 
 #include "server/src/connections.hpp"
 #include "server/src/parallel_fetcher.hpp"
+#include "server/src/startup.hpp"
 #include "vxq-client/vxq_client.hpp"
-
-static Async<std::size_t> count_resources(zek_config::Remote remote, std::string) {
-  const vxq::VxqClient cluster(server::connect_to_remote(remote));
-  co_return (co_await cluster.list_cluster_resources(std::nullopt)).size();
-}
 
 static long resident_pages() {
   long all = 0, resident = 0;
@@ -18,7 +14,12 @@ static long resident_pages() {
   return resident;
 }
 
-static Async<void> fetch(std::vector<zek_config::Remote> remotes, int rounds) {
+static Async<void> fetch(std::vector<zek_config::Remote> remotes, int rounds, std::chrono::seconds limit) {
+  auto count_resources = [limit](zek_config::Remote remote, std::string) -> Async<std::size_t> {
+    const vxq::VxqClient cluster(server::connect_to_remote(remote));
+    auto list = co_await async::with_time_limit(limit, cluster.list_cluster_resources());
+    co_return co_await async::computing([list = std::move(list)]() mutable { return std::exchange(list, {}).size(); });
+  };
   for (int round = 0; round < rounds; ++round) {
     const auto start = std::chrono::steady_clock::now();
     const auto results = co_await server::run_on_all_remotes(remotes, count_resources);
@@ -40,8 +41,9 @@ static Async<void> fetch(std::vector<zek_config::Remote> remotes, int rounds) {
 }
 
 int main(int, char** arguments) {
+  server::prepare_process();
   std::vector<zek_config::Remote> remotes;
   for (std::string line; std::getline(std::cin, line) && !line.empty();)
     remotes.push_back(schema::read_json<zek_config::Remote>(line));
-  async::run(fetch(std::move(remotes), std::stoi(arguments[1])));
+  async::run(fetch(std::move(remotes), std::stoi(arguments[1]), std::chrono::seconds(std::stoi(arguments[2]))));
 }

@@ -73,7 +73,12 @@ Async<std::optional<std::string>> Body::read_all(std::size_t most) {
     std::string piece = co_await next();
     if (piece.empty()) co_return all;
     if (piece.size() > most - all.size()) co_return std::nullopt;
-    all = all.empty() ? std::move(piece) : std::move(all) + piece;
+    if (all.empty() && size().value_or(0) <= piece.size()) {
+      all = std::move(piece);
+    } else {
+      if (all.empty()) all.reserve(std::min<std::size_t>(*size(), most));
+      all += piece;
+    }
   }
 }
 

@@ -1,5 +1,7 @@
 #include "server/src/startup.hpp"
 
+#include <malloc.h>
+
 #include "auth-api/request_auth.hpp"
 #include "daemon/state.hpp"
 #include "daemon/task_control.hpp"
@@ -34,6 +36,11 @@ std::function<void(std::string)> open_log(const std::string& name, bool timed, d
 }  // namespace
 
 void prepare_process() {
+  // Long answers of remotes come and go all the time. Whoever gives their memory back each time gets new pages that the
+  // system must clear first, which takes a quarter of all time spent on them.
+  mallopt(M_MMAP_THRESHOLD, 32 << 20);
+  mallopt(M_TRIM_THRESHOLD, 128 << 20);
+
   setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin", 1);
   for (const char* variable : {"IFS", "CDPATH", "ENV", "BASH_ENV"}) unsetenv(variable);
   logging::install_logger("QUORVEX_DEBUG", logging::Output::kJournal);
