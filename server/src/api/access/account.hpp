@@ -1,11 +1,18 @@
 // What editing users and editing API tokens have in common.
 #pragma once
+#include "access-control/privileges.hpp"
 #include "access-control/users.hpp"
+#include "router/permission.hpp"
 #include "text/utf8.hpp"
 
 namespace api {
 
-constexpr std::string_view kUsersPath = "access/users";
+// Everybody sees and edits himself.
+inline constexpr router::Permission kMayEditUsers = router::privilege("access/users", access_control::kAccessModify);
+inline constexpr std::array kReaders{router::privilege("access/users", access_control::kSystemAudit),
+                                     router::user_param("userid")};
+inline constexpr std::array kEditors{kMayEditUsers, router::user_param("userid")};
+inline constexpr router::Permission kMayReadUser = router::any_of(kReaders), kMayEditUser = router::any_of(kEditors);
 
 // Applies the changes to a user or token. What is given as its default is left out, and so is a comment of blanks.
 template <class T>

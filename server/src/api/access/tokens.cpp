@@ -132,10 +132,6 @@ void delete_token(DeleteToken parameters, RpcEnvironment) {
   new_acl.replace();
 }
 
-constexpr std::array kReaders{privilege(kUsersPath, access_control::kSystemAudit), user_param("userid")};
-constexpr std::array kEditors{privilege(kUsersPath, access_control::kAccessModify), user_param("userid")};
-constexpr Permission kMayRead = any_of(kReaders), kMayEdit = any_of(kEditors);
-
 }  // namespace
 }  // namespace api
 
@@ -205,18 +201,18 @@ struct schema::describe<api::DeleteToken> {
 namespace api {
 
 static constexpr ApiMethod kList =
-    api_method<list_tokens>({.description = "List user's API tokens", .access = &kMayRead});
+    api_method<list_tokens>({.description = "List user's API tokens", .access = &kMayReadUser});
 static constexpr ApiMethod kRead =
-    api_method<read_token>({.description = "Read user's API token metadata", .access = &kMayRead});
+    api_method<read_token>({.description = "Read user's API token metadata", .access = &kMayReadUser});
 static constexpr ApiMethod kGenerate = api_method<generate_token>(
-    {.description = "Generate a new API token with given metadata", .access = &kMayEdit, .is_protected = true});
+    {.description = "Generate a new API token with given metadata", .access = &kMayEditUser, .is_protected = true});
 static constexpr ApiMethod kUpdate = api_method<update_token>(
     {.description = "Update user's API token metadata. If regenerate is set to true, the token and it's new secret\n"
                     "will be returned.",
-     .access = &kMayEdit,
+     .access = &kMayEditUser,
      .is_protected = true});
-static constexpr ApiMethod kDelete =
-    api_method<delete_token>({.description = "Delete a user's API token", .access = &kMayEdit, .is_protected = true});
+static constexpr ApiMethod kDelete = api_method<delete_token>(
+    {.description = "Delete a user's API token", .access = &kMayEditUser, .is_protected = true});
 
 static constexpr Router kToken{.get = &kRead, .put = &kUpdate, .post = &kGenerate, .del = &kDelete};
 

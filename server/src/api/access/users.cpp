@@ -162,11 +162,6 @@ void delete_user(DeleteUser parameters, RpcEnvironment) {
   new_acl.replace();
 }
 
-constexpr Permission kMayCreate = privilege(kUsersPath, access_control::kAccessModify);
-constexpr std::array kReaders{privilege(kUsersPath, access_control::kSystemAudit), user_param("userid")};
-constexpr std::array kEditors{kMayCreate, user_param("userid")};
-constexpr Permission kMayRead = any_of(kReaders), kMayEdit = any_of(kEditors);
-
 constexpr schema::StringSchema kPassword{
     .description = "User Password.", .min_length = 8, .max_length = 64, .format = &schema::single_line_pattern};
 
@@ -230,13 +225,13 @@ static constexpr ApiMethod kList = api_method<list_users>(
      .access = &anybody,
      .access_description = "Returns all or just the logged-in user (/API token owner), depending on privileges."});
 static constexpr ApiMethod kCreate =
-    api_method<create_user>({.description = "Create new user.", .access = &kMayCreate, .is_protected = true});
+    api_method<create_user>({.description = "Create new user.", .access = &kMayEditUsers, .is_protected = true});
 static constexpr ApiMethod kRead =
-    api_method<read_user>({.description = "Read user configuration data.", .access = &kMayRead});
-static constexpr ApiMethod kUpdate =
-    api_method<update_user>({.description = "Update user configuration.", .access = &kMayEdit, .is_protected = true});
+    api_method<read_user>({.description = "Read user configuration data.", .access = &kMayReadUser});
+static constexpr ApiMethod kUpdate = api_method<update_user>(
+    {.description = "Update user configuration.", .access = &kMayEditUser, .is_protected = true});
 static constexpr ApiMethod kDelete = api_method<delete_user>(
-    {.description = "Remove a user from the configuration file.", .access = &kMayEdit, .is_protected = true});
+    {.description = "Remove a user from the configuration file.", .access = &kMayEditUser, .is_protected = true});
 
 static constexpr auto kDirectories = subdirectories({{"token", &user_tokens}});
 static constexpr Router kUser{.get = &kRead, .put = &kUpdate, .del = &kDelete, .subdirectories = kDirectories};
