@@ -1,9 +1,11 @@
 """Remotes through the API: from their addition with a password to their removal with the token made for them."""
 
+from concurrent.futures import ThreadPoolExecutor
+
 import pytest
 
 from tests.console import CACHE, CONFIG, LOGS, RUN
-from tests.simulated import act_then_hang, hang, reply
+from tests.simulated import hang, reply
 
 
 @pytest.fixture(scope="module")
@@ -33,6 +35,7 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
         answers.append(client.request(method, path, body, **query))
         return answers[-1].json
 
+    assert not call("POST", "remotes/remote", given | {"token": [password]})["success"]
     assert call("POST", "remotes/remote", given | {"token": "wrong"})["message"] == "authentication failed"
     assert call("POST", "remotes/remote", given)["success"]
     secret = remote.tokens[token]
@@ -46,7 +49,8 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
 
     listed = call("GET", "remotes/remote")
     assert stored in listed["data"]
-    changes = {"web-url": "https://east.example.org", "nodes": given["nodes"][:1], "digest": listed["digest"]}
+    changes = {"web-url": "https://east.example.org", "nodes": given["nodes"][:1], "token": "-",
+               "digest": listed["digest"]}
     assert call("PUT", entry, changes)["success"]
     assert "detected modified configuration" in call("PUT", entry, changes)["message"]
     assert call("GET", f"{entry}/config")["data"] == stored | {
@@ -80,6 +84,19 @@ def test_what_cannot_be_added_leaves_nothing_behind(client, simulation):
     assert not names & {"refusing", "closed"}
 
 
+def test_changes_at_the_same_time_all_last(console, simulation):
+    clusters = [simulation.cluster(f"same-time{number}") for number in range(8)]
+
+    def add_and_change(cluster):
+        own = console.client()
+        own.post("remotes/remote", **cluster.registration() | {"token": "old"})
+        own.put(f"remotes/remote/{cluster.name}", token=cluster.registration()["token"])
+        return own.get(f"remotes/remote/{cluster.name}/version")
+
+    with ThreadPoolExecutor() as pool:
+        assert list(pool.map(add_and_change, clusters)) == [cluster.version for cluster in clusters]
+
+
 def test_unknown_remotes(client):
     assert refusal(client, "GET", "remotes/remote/none/config") == "404 no such node 'none'"
     assert refusal(client, "GET", "remotes/remote/none/version") == "404 no such node 'none'"
@@ -111,3 +128,4 @@ def test_a_remote_that_never_answers_holds_up_no_other(client, console, simulati
         waiting.post("remotes/remote", **by_password(silent))
     client.post("remotes/remote", **by_password(other))
     client.delete("remotes/remote/other", **{"delete-token": 1})
+    silent.nodes[0].refuse()

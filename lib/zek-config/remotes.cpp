@@ -33,16 +33,19 @@ std::string remote_token(const Remote& remote, const ShadowFile& shadow) {
 void save_remotes_config(Remotes remotes, const RemotesFile& file, const ShadowFile& shadow) {
   RemoteShadows secrets = shadow.read().value;
   Remotes open;  // without the secrets
+  bool replaces_secret = false;
   for (auto [id, remote] : remotes) {
     if (remote.token != kInShadow) {
-      secrets.insert(id, {remote.type, id, std::move(remote.token)});
+      replaces_secret |= secrets.insert(id, {remote.type, id, std::move(remote.token)}).has_value();
       remote.token = kInShadow;
     }
     open.insert(id, std::move(remote));
   }
+  sys::TemporaryFile new_remotes = file.prepare(open), new_shadow = shadow.prepare(secrets);
+  // A new secret belongs to the new settings beside it, so they change together first.
+  if (replaces_secret) file.prepare(remotes).replace();
   // Secrets of removed remotes go last: until remotes.cfg is in place, those remotes still exist.
-  sys::TemporaryFile new_remotes = file.prepare(open);
-  shadow.prepare(secrets).replace();
+  new_shadow.replace();
   new_remotes.replace();
 
   std::vector<std::string> orphans;

@@ -52,21 +52,24 @@ TEST_F(RemotesTest, KeepTheirSecretsApart) {
   EXPECT_THROW(remote_token(remote("aa", "-"), shadow_), Error);
 }
 
-// At any moment every configured remote has its secret.
+// At any moment every configured remote has its secret, and the one that goes with its user.
 TEST_F(RemotesTest, SurviveAWriterThatIsKilled) {
+  auto other_user = remote("bb", "other");
+  other_user.authid = identity::Authid::parse("other@pam!console");
   for (int round = 0; round < 30; ++round) {
     save({remote("aa", "a"), remote("bb", "b")});
     pid_t writer = fork();
     if (writer == 0) {
       while (true) {
-        save({remote("bb", "b")});
+        save({other_user});
         save({remote("aa", "a"), remote("bb", "b")});
       }
     }
     std::this_thread::sleep_for(std::chrono::microseconds(round * 211));
     kill(writer, SIGKILL);
     waitpid(writer, nullptr, 0);
-    for (const auto& [id, one] : file_.read().value) EXPECT_EQ(remote_token(one, shadow_), id.substr(1));
+    for (const auto& [id, one] : file_.read().value)
+      EXPECT_EQ(remote_token(one, shadow_), one.authid == other_user.authid ? "other" : id.substr(1));
   }
 }
 
