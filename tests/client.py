@@ -34,6 +34,9 @@ class Client:
         self.headers = headers or {}
         self._connection = http.client.HTTPSConnection(host, port, timeout=timeout, context=context)
 
+    def close(self) -> None:
+        self._connection.close()
+
     def request(self, method: str, path: str, /, body=None, headers: dict[str, str] | None = None, **query) -> Response:
         """Sends JSON unless the body is bytes; paths without a leading slash are below /api2/extjs/."""
         headers = self.headers | (headers or {})

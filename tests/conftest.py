@@ -29,6 +29,14 @@ def console():
     console.stop()
 
 
+@pytest.fixture
+def client(console):
+    """A client that is logged in as root@pam."""
+    client = console.client()
+    yield client
+    client.close()  # the daemon's stop would wait for it
+
+
 @pytest.hookimpl(hookwrapper=True)
 def pytest_runtest_makereport(item, call):
     """Shows what the daemons logged with each test that failed."""

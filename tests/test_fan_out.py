@@ -2,17 +2,17 @@
 
 import asyncio
 import json
-import os
 import subprocess
 
-from tests.console import PROGRAMS
+import pytest
+
+from tests.console import BUILD, PROGRAMS
 
 
 def fetch(remotes: list, rounds: int = 1) -> list[dict]:
     """Asks all remotes for their resources, again and again, and tells about each round."""
     result = subprocess.run([PROGRAMS / "fetch-fleet", str(rounds), "5"], text=True, check=True, stdout=subprocess.PIPE,
-                            input="".join(json.dumps(remote.registration()) + "\n" for remote in remotes),
-                            env=os.environ | {"ASAN_OPTIONS": "quarantine_size_mb=1"})
+                            input="".join(json.dumps(remote.registration()) + "\n" for remote in remotes))
     return [json.loads(line) for line in result.stdout.splitlines()]
 
 
@@ -41,6 +41,7 @@ def test_dead_and_silent_remotes_delay_only_themselves(simulation):
     assert ended[-1] - ended[0] < result["seconds"] / 2
 
 
+@pytest.mark.skipif(BUILD.name == "asan", reason="the sanitizer keeps memory, and tells of leaks itself")
 def test_memory_stays_flat(simulation):
     remotes = [simulation.cluster(f"flat{number}") for number in range(20)]
     remotes[0].nodes[0].refuse()

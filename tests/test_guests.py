@@ -23,8 +23,8 @@ def east(console, simulation):
 
 
 @pytest.fixture
-def client(console, east):
-    return console.client()
+def client(client, east):
+    return client
 
 
 def outcome(client, method: str, path: str, body=None, **query):

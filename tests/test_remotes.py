@@ -8,11 +8,6 @@ from tests.console import CACHE, CONFIG, LOGS, RUN
 from tests.simulated import hang, reply
 
 
-@pytest.fixture(scope="module")
-def client(console):
-    return console.client()
-
-
 def refusal(client, method: str, path: str, body=None, **query) -> str:
     answer = client.request(method, path, body, **query).json
     assert not answer["success"]
