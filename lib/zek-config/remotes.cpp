@@ -1,5 +1,7 @@
 #include "zek-config/remotes.hpp"
 
+#include "config/cached_file.hpp"
+
 namespace zek_config {
 namespace {
 
@@ -16,9 +18,14 @@ constinit const RemotesFile remotes_file{
 constinit const ShadowFile shadow_file{
     .path = "/etc/quorvex-fleet-console/remotes.shadow", .lock_path = kLock, .codec = config::sections<kShadows>};
 
+std::shared_ptr<const Remotes> cached_remotes_config() {
+  static config::CachedFile<Remotes> cache;
+  return cache.get(remotes_file.path, [] { return remotes_config().value; });
+}
+
 std::vector<Remote> configured_remotes() {
   std::vector<Remote> remotes;
-  for (const auto& [_, remote] : remotes_config().value) remotes.push_back(remote);
+  for (const auto& [_, remote] : *cached_remotes_config()) remotes.push_back(remote);
   return remotes;
 }
 

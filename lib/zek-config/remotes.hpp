@@ -43,6 +43,9 @@ extern const ShadowFile shadow_file;
 // Every read takes the file as it is now; the digest is that of remotes.cfg.
 inline RemotesFile::Content remotes_config() { return remotes_file.read(); }
 
+// The same without its digest, for every request: read again only when the file has changed.
+std::shared_ptr<const Remotes> cached_remotes_config();
+
 std::vector<Remote> configured_remotes();  // in the order of their file
 
 std::string remote_token(const Remote& remote, const ShadowFile& shadow = shadow_file);

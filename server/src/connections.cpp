@@ -128,7 +128,7 @@ Async<std::shared_ptr<ApiClient>> login_remote(Remote remote) {
 }
 
 static Remote configured_remote(std::string_view id, zek_config::RemoteType type) {
-  Remote remote = lookup_remote(zek_config::remotes_config().value, id);
+  Remote remote = lookup_remote(*zek_config::cached_remotes_config(), id);
   if (remote.type != type) throw Error("remote {} is not a {} remote", id, schema::name_of(type));
   return remote;
 }

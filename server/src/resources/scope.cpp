@@ -54,9 +54,7 @@ ViewConfig load_view(std::string_view id) {
 }
 
 Scope::Scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view)
-    : users_(access_control::CachedUserInfo::load()) {
-  if (!caller.auth_id()) throw Error("no authid available");
-  caller_ = identity::Authid::parse(*caller.auth_id());
+    : users_(access_control::CachedUserInfo::load()), caller_(access_control::caller_of(caller)) {
   if (!view) return;
   users_->check_privs(caller_, std::array<std::string_view, 2>{"view", *view}, kResourceAudit);
   view_ = load_view(*view);
