@@ -1,11 +1,13 @@
 """Guests of the hypervisor clusters, their nodes and their tasks, seen and acted on through the console."""
 
 import shutil
+from concurrent.futures import ThreadPoolExecutor
+from threading import Timer
 from urllib.parse import quote
 
 import pytest
 
-from tests.console import CONFIG
+from tests.console import CONFIG, wait_for
 from tests.simulated import reply
 
 UPID = "UPID:node1:0000000A:00001000:5F5E1000:qmstart:100:root@pam:"
@@ -19,6 +21,7 @@ def east(console, simulation):
     for remote in (east, west, vault):
         console.client().post("remotes/remote", **remote.registration())
     west.nodes[0].refuse()
+    east.task_seconds = 60  # longer than any test: they end the tasks themselves
     return east
 
 
@@ -33,12 +36,16 @@ def outcome(client, method: str, path: str, body=None, **query):
     return answer["data"] if answer["success"] else (answer["status"], answer["message"])
 
 
-def requests_of(east, call) -> list[str]:
-    """The requests that the cluster got for a call."""
-    east.requests.clear()
-    call()
-    return [f"{request.method} {request.target.removeprefix('/api2/extjs/')} {request.body.decode()}".rstrip()
-            for request in east.requests]
+def assert_requests(east, call, *expected: str) -> None:
+    """A call leads to these requests to the cluster. Those that the console sends on its own may need another try."""
+    for _ in range(3):
+        east.requests.clear()
+        call()
+        requests = [f"{request.method} {request.target.removeprefix('/api2/extjs/')} {request.body.decode()}".rstrip()
+                    for request in east.requests]
+        if requests == list(expected):
+            return
+    assert requests == list(expected)
 
 
 @pytest.mark.parametrize("vmid, kind, prefix", [(104, "qemu", "qm"), (107, "lxc", "ct")])
@@ -50,6 +57,7 @@ def test_a_guest_is_started_and_stopped_and_its_tasks_are_watched(client, east, 
         assert upid.startswith(f"vxq:east!UPID:{guest['node']}:")
         task = f"vxq/remotes/east/tasks/{quote(upid, safe='')}"
         assert client.get(f"{task}/status")["status"] == "running"
+        Timer(0.1, east.tasks[-1].end).start()
         assert client.get(f"{task}/status", wait=1)["exitstatus"] == "OK"
         assert guest["status"] == status
         lines = [{"n": 1, "t": f"starting {prefix}{action} {vmid}"}, {"n": 2, "t": "TASK OK"}]
@@ -59,9 +67,7 @@ def test_a_guest_is_started_and_stopped_and_its_tasks_are_watched(client, east, 
 
 
 def test_a_task_is_stopped(client, east):
-    east.task_seconds = 60
     upid = client.post("vxq/remotes/east/qemu/100/stop")
-    east.task_seconds = 0.5
     task = f"vxq/remotes/east/tasks/{quote(upid, safe='')}"
     assert client.delete(task) is None
     assert client.get(f"{task}/status")["exitstatus"] == "interrupted by signal"
@@ -72,16 +78,28 @@ def test_a_task_is_stopped(client, east):
     east.faults.clear()
 
 
+def test_a_stop_does_not_wait_for_tasks(console, client, east):
+    task = f"vxq/remotes/east/tasks/{quote(client.post('vxq/remotes/east/qemu/100/stop'), safe='')}"
+    with ThreadPoolExecutor() as threads:
+        east.requests.clear()
+        waiting = threads.submit(console.client().get, f"{task}/status", wait=1)
+        wait_for(lambda: east.requests)
+        client.close()  # the daemon would wait for it
+        console.stop()
+        assert waiting.result()["status"] == "running"
+    console.start()
+
+
 def test_the_cluster_gets_no_more_requests_than_needed(client, east):
     start = lambda **body: client.request("POST", "vxq/remotes/east/qemu/105/start", body)
-    assert requests_of(east, start) == ["GET cluster/resources?type=vm", "POST nodes/node3/qemu/105/status/start {}"]
-    assert requests_of(east, lambda: start(node="node1")) == ["POST nodes/node1/qemu/105/status/start {}"]
+    assert_requests(east, start, "GET cluster/resources?type=vm", "POST nodes/node3/qemu/105/status/start {}")
+    assert_requests(east, lambda: start(node="node1"), "POST nodes/node1/qemu/105/status/start {}")
     for kind in "qemu", "lxc", "tasks":
         get = lambda **query: client.get(f"vxq/remotes/east/{kind}", **query)
-        assert requests_of(east, get) == ["GET nodes"] + [f"GET nodes/node{at}/{kind}" for at in (1, 2, 3)]
-        assert requests_of(east, lambda: get(node="node2")) == [f"GET nodes/node2/{kind}"]
+        assert_requests(east, get, "GET nodes", *(f"GET nodes/node{at}/{kind}" for at in (1, 2, 3)))
+        assert_requests(east, lambda: get(node="node2"), f"GET nodes/node2/{kind}")
     storages = lambda: client.get("vxq/remotes/east/nodes/node1/storage", content=["iso", "backup"], enabled=0)
-    assert requests_of(east, storages) == ["GET nodes/node1/storage?content=iso%00backup&enabled=0"]
+    assert_requests(east, storages, "GET nodes/node1/storage?content=iso%00backup&enabled=0")
 
 
 def test_guests_are_listed_node_by_node(client, east):

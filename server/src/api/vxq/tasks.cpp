@@ -1,6 +1,7 @@
 // The tasks of a cluster, asked of the cluster itself.
 #include "server/src/api/vxq/tasks.hpp"
 
+#include "daemon/state.hpp"
 #include "server/src/api/task_log.hpp"
 #include "server/src/api/vxq/cluster.hpp"
 
@@ -42,12 +43,13 @@ Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnv
   });
 }
 
+// The task may run for hours: a daemon that stops doesn't wait for it, but answers that it still runs.
 Async<vxq::TaskStatus> get_task_status(GetTaskStatus parameters, RpcEnvironment) {
   const OpenedTask task = open_task(parameters.remote, parameters.upid);
   while (true) {
     vxq::TaskStatus status = co_await task.cluster.get_node_task_status(task.node, task.upid);
-    if (!parameters.wait || status.status != "running") co_return status;
-    co_await async::sleep(kPause);
+    if (!parameters.wait || status.status != "running" || daemons::is_shutdown_requested()) co_return status;
+    co_await async::race(async::sleep(kPause), daemons::shutdown_latch().wait());
   }
 }
 
