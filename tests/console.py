@@ -1,6 +1,7 @@
 """Runs the real daemons on their real paths and ports, in namespaces that keep the host untouched."""
 
 import base64
+import contextlib
 import ctypes
 import hmac
 import json
@@ -129,7 +130,8 @@ class Console:
             try:
                 wait_for(lambda: self.ended(pid), 20)
             except AssertionError:
-                os.kill(pid, signal.SIGKILL)
+                with contextlib.suppress(ProcessLookupError):  # it ended, though not well
+                    os.kill(pid, signal.SIGKILL)
                 raise
 
     def ended(self, pid: int) -> bool:

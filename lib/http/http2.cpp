@@ -58,10 +58,10 @@ class Connection : public std::enable_shared_from_this<Connection> {
   int open(std::int32_t id);
   Shared find(std::int32_t id) const;
   int add_header(Exchange& exchange, std::string_view name, std::string value);
-  void receive(const Shared& exchange, bool complete);
   void close(std::int32_t id);
 
   Async<void> read_frames();
+  Request take_request(const Shared& exchange);
   Async<void> respond(Shared exchange);
   void submit(Exchange& exchange, const Response& response, bool with_body);
   void flush();  // sends what is ready, beside whatever else goes on
@@ -130,7 +130,8 @@ nghttp2_session* Connection::make_session(Connection* self) {
           if (!exchange) return 0;
           const bool complete = frame->hd.flags & NGHTTP2_FLAG_END_STREAM;
           if (frame->hd.type == NGHTTP2_HEADERS && frame->headers.cat == NGHTTP2_HCAT_REQUEST) {
-            static_cast<Connection*>(user)->receive(exchange, complete);
+            exchange->all_arrived = complete;
+            static_cast<Connection*>(user)->requests_.push_back(exchange);
           } else if (complete && (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS)) {
             exchange->all_arrived = true;
             exchange->arrival.notify();
@@ -202,15 +203,16 @@ int Connection::add_header(Exchange& exchange, std::string_view name, std::strin
   return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
 }
 
-void Connection::receive(const Shared& exchange, bool complete) {
-  exchange->all_arrived = complete;
-  exchange->request.peer = peer_;
-  if (!complete) {
-    const std::string* length = exchange->request.headers.find("content-length");
+// The body holds the exchange, so the exchange must never hold the body.
+Request Connection::take_request(const Shared& exchange) {
+  Request request = std::move(exchange->request);
+  request.peer = peer_;
+  if (!exchange->all_arrived || !exchange->arrived.empty()) {
+    const std::string* length = request.headers.find("content-length");
     const auto size = length ? text::to_unsigned(*length) : std::nullopt;
-    exchange->request.body = Body(std::make_unique<RequestBody>(shared_from_this(), exchange), size);
+    request.body = Body(std::make_unique<RequestBody>(shared_from_this(), exchange), size);
   }
-  requests_.push_back(exchange);
+  return request;
 }
 
 void Connection::close(std::int32_t id) {
@@ -293,9 +295,14 @@ Async<void> Connection::respond(Shared exchange) {
       connection->ended_.notify();
     }
   } ending{shared_from_this()};
-  const bool to_head = exchange->request.method == "HEAD";
+  Request request = take_request(exchange);
+  const bool to_head = request.method == "HEAD";
   Response response{.status = 400};
-  if (is_safe_target(exchange->request.target)) response = co_await answer(service_, std::move(exchange->request));
+  if (is_safe_target(request.target)) {
+    response = co_await answer(service_, std::move(request));
+  } else {
+    request.body = {};  // lets the client send the rest
+  }
   if (response.status < 200) response = {.status = 500};  // nothing can take over a connection that others share
   if (exchange->closed) co_return;
 

@@ -270,6 +270,7 @@ TEST_F(ServerTest, SpeaksHttp2) {
   EXPECT_EQ(curl(show + root + "/empty").output, " 2 204");
   EXPECT_EQ(curl(show + root + "/upgrade").output, " 2 500");
   EXPECT_EQ(curl(show + "--path-as-is " + root + "'/\"forged'").output, " 2 400");
+  EXPECT_EQ(curl(show + "-d 12345 --path-as-is " + root + "'/\"forged'").output, " 2 400");
   EXPECT_NE(curl(root + "/broken").exit_code, 0);
   EXPECT_EQ(curl("-d 12345 " + root + "/body").output, "POST:12345");
   // More than the window holds, so it only goes on when the server has taken what came before.
