@@ -48,6 +48,22 @@ void NamespacedCache::write(std::string_view key, std::string_view value, std::i
   }
 }
 
+std::int64_t NamespacedCache::timestamp_of(std::string_view entry) {
+  json::TextReader in(entry);
+  if (json::Token token = in.take(); token.kind != json::Token::object) in.refuse_type(token, "struct CacheEntry");
+  std::string_view name;
+  while (in.next_member(name)) {
+    if (name != "timestamp") {
+      in.skip();
+      continue;
+    }
+    std::int64_t timestamp;
+    schema::ValueCodec<std::int64_t>::read(in, in.take(), timestamp);
+    return timestamp;
+  }
+  throw in.error("missing field `timestamp`");
+}
+
 bool NamespacedCache::is_young(std::int64_t timestamp, std::int64_t max_age) {
   const std::int64_t now = sys::epoch_i64();
   return max_age > 0 && timestamp <= now && timestamp > now - max_age;

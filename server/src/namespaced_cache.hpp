@@ -26,17 +26,16 @@ class NamespacedCache {
   template <class T>
   std::optional<CacheEntry<T>> get(std::string_view key, std::optional<std::int64_t> max_age = {}) const {
     const auto guard = lock(sys::LockKind::kShared);
-    return read<T>(key, max_age);
+    return read<T>(key, [&](std::int64_t timestamp) { return !max_age || is_young(timestamp, *max_age); });
   }
 
   // The same for those who can fetch the value again: an entry that can't be read is logged and counts as missing.
   template <class T>
   std::optional<CacheEntry<T>> get_if_readable(std::string_view key, std::string_view name,
                                                std::int64_t max_age) const {
-    const auto guard = lock(sys::LockKind::kShared);
     try {
-      return read<T>(key, max_age);
-    } catch (const Error& error) {
+      return get<T>(key, max_age);
+    } catch (const BadEntry& error) {
       logging::error("could not read {} from API cache: {}", name, error.message());
       return std::nullopt;
     }
@@ -53,10 +52,9 @@ class NamespacedCache {
   T set_if_newer(std::string_view key, T value, std::int64_t timestamp) const {
     const auto guard = lock(sys::LockKind::kExclusive);
     try {
-      auto stored = read<T>(key, {});
       // One from the future tells only that the clock was set back.
-      if (stored && stored->timestamp > timestamp && stored->timestamp <= sys::epoch_i64())
-        return std::move(stored->value);
+      auto stored = read<T>(key, [&](std::int64_t other) { return other > timestamp && other <= sys::epoch_i64(); });
+      if (stored) return std::move(stored->value);
     } catch (const BadEntry& error) {
       logging::error("could not deserialize existing cache file in set_if_newer, overwriting anyways: {}",
                      error.message());
@@ -70,14 +68,14 @@ class NamespacedCache {
     using Error::Error;
   };
 
+  // An entry with a timestamp that isn't wanted is only looked at, which is much quicker.
   template <class T>
-  std::optional<CacheEntry<T>> read(std::string_view key, std::optional<std::int64_t> max_age) const {
+  std::optional<CacheEntry<T>> read(std::string_view key, auto&& is_wanted) const {
     const auto text = read_text(key);
     if (!text) return std::nullopt;
     try {
-      auto entry = schema::read_json<CacheEntry<T>>(*text);
-      if (max_age && !is_young(entry.timestamp, *max_age)) return std::nullopt;
-      return entry;
+      if (!is_wanted(timestamp_of(*text))) return std::nullopt;
+      return schema::read_json<CacheEntry<T>>(*text);
     } catch (const Error& error) {
       throw BadEntry("serialization error: {}", error.message());
     }
@@ -87,6 +85,7 @@ class NamespacedCache {
   std::filesystem::path path_of(std::string_view key) const;
   std::optional<std::string> read_text(std::string_view key) const;
   void write(std::string_view key, std::string_view value, std::int64_t timestamp) const;
+  static std::int64_t timestamp_of(std::string_view entry);
   static bool is_young(std::int64_t timestamp, std::int64_t max_age);
 
   std::string name_;

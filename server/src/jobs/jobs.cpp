@@ -2,6 +2,7 @@
 
 #include "server/src/jobs/log_rotation.hpp"
 #include "server/src/jobs/node_mapping.hpp"
+#include "server/src/jobs/resource_refresh.hpp"
 
 namespace server {
 
@@ -9,6 +10,7 @@ namespace server {
 void start_background_jobs() {
   start_log_rotation();
   start_node_mapping();
+  start_resource_refresh();
 }
 
 }  // namespace server

@@ -32,6 +32,9 @@ namespace {
 using zek::Resource;
 using zek_config::Remote;
 
+constexpr const char* kCacheKey = "resources";
+constexpr std::chrono::seconds kPatience(10);  // with one remote, while the others have answered
+
 Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluster) {
   auto entries = co_await cluster.list_cluster_resources();
   co_return co_await async::computing([id = std::move(id), entries = std::move(entries)]() mutable {
@@ -67,11 +70,56 @@ Async<CachedResources> fetch_for_cache(Remote remote) {
   co_return CachedResources{co_await fetch_remote_resources(std::move(remote)), 0};
 }
 
-Async<std::vector<Resource>> get_remote_resources(Remote remote, std::uint64_t max_age) {
-  std::string name = fmt::format("remote resources for remote '{}'", remote.id);
-  auto cached = co_await cached_or_fetched(remote_cache(remote.id), "resources", std::move(name),
-                                           static_cast<std::int64_t>(max_age), fetch_for_cache(remote));
-  co_return std::move(cached.resources);
+// A fetch that may have several waiting for it. It runs to its end even when all of them have gone.
+struct Fetch {
+  async::Latch ended;
+  std::expected<std::vector<Resource>, std::exception_ptr> result;
+};
+
+class Fetches {
+ public:
+  // The one that goes on for a remote with just this configuration, or a new one.
+  std::shared_ptr<const Fetch> join(const Remote& remote) {
+    std::string key = schema::write_json(remote);
+    std::lock_guard lock(mutex_);
+    auto [known, is_new] = under_way_.emplace(key, nullptr);
+    if (is_new) {
+      known->second = std::make_shared<Fetch>();
+      async::spawn(run(known->second, std::move(key), remote));
+    }
+    return known->second;
+  }
+
+ private:
+  Async<void> run(std::shared_ptr<Fetch> fetch, std::string key, Remote remote) {
+    try {
+      auto fetched = co_await cached_or_fetched(remote_cache(remote.id), kCacheKey, "", 0, fetch_for_cache(remote));
+      fetch->result = std::move(fetched.resources);
+    } catch (...) {
+      fetch->result = std::unexpected(std::current_exception());
+    }
+    {
+      std::lock_guard lock(mutex_);
+      under_way_.erase(key);
+    }
+    fetch->ended.set();
+  }
+
+  std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<Fetch>> under_way_;
+};
+
+Async<std::vector<Resource>> get_remote_resources(Remote remote, std::int64_t max_age) {
+  static Fetches fetches;
+  auto known = co_await async::blocking([&] {
+    return remote_cache(remote.id).get_if_readable<CachedResources>(
+        kCacheKey, fmt::format("remote resources for remote '{}'", remote.id), max_age);
+  });
+  if (known) co_return std::move(known->value.resources);
+  auto fetch = fetches.join(remote);
+  co_await async::with_time_limit(kPatience, fetch->ended.wait());
+  if (!fetch->result) std::rethrow_exception(fetch->result.error());
+  co_return *fetch->result;
 }
 
 // What the files say about one request, before anything is asked of a remote.
@@ -130,7 +178,7 @@ Async<std::vector<RemoteResourcesEntry>> get_user_resources(ResourceQuery query,
                                                             std::optional<router::RpcEnvironment> caller) {
   auto plan = co_await async::blocking([=] { return std::make_shared<const Plan>(make_plan(query, caller)); });
   auto fetched = co_await run_on_all_remotes(plan->remotes, [max_age = query.max_age](Remote remote, std::string) {
-    return get_remote_resources(std::move(remote), max_age);
+    return get_remote_resources(std::move(remote), static_cast<std::int64_t>(max_age));
   });
   co_return co_await async::computing([plan, type = query.type, fetched = std::move(fetched)]() mutable {
     std::vector<RemoteResourcesEntry> entries;
