@@ -13,17 +13,22 @@ std::string read_until(const std::string& path, char last) {
   Fd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file) throw SystemError();
 
+  struct stat known{};
+  fstat(file.get(), &known);
+  // The end is found by one more byte of room. Files of the kernel claim to be empty.
+  const std::size_t room = std::max<std::size_t>(static_cast<std::size_t>(known.st_size) + 1, 4096);
   std::string content;
-  char buffer[8192];
   while (true) {
-    ssize_t size = read(file.get(), buffer, sizeof(buffer));
-    if (size < 0 && errno == EINTR) continue;
-    if (size < 0) throw SystemError();
+    ssize_t size = 0;
+    const std::size_t before = content.size();
+    content.resize_and_overwrite(before + room, [&](char* text, std::size_t) {
+      size = read(file.get(), text + before, room);
+      return before + static_cast<std::size_t>(std::max<ssize_t>(size, 0));
+    });
+    if (size < 0 && errno != EINTR) throw SystemError();
     if (size == 0) return content;
-    std::string_view piece(buffer, size);
-    std::size_t end = last ? piece.find(last) : piece.npos;
-    content += piece.substr(0, end == piece.npos ? end : end + 1);
-    if (end != piece.npos) return content;
+    const std::size_t end = last ? content.find(last, before) : content.npos;
+    if (end != content.npos) return content.substr(0, end + 1);
   }
 }
 

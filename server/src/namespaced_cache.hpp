@@ -25,6 +25,7 @@ class NamespacedCache {
   // Nothing where there is no entry, or none younger than `max_age` seconds.
   template <class T>
   std::optional<CacheEntry<T>> get(std::string_view key, std::optional<std::int64_t> max_age = {}) const {
+    if (max_age && *max_age <= 0) return std::nullopt;
     const auto guard = lock(sys::LockKind::kShared);
     return read<T>(key, [&](std::int64_t timestamp) { return !max_age || is_young(timestamp, *max_age); });
   }

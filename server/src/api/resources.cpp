@@ -24,12 +24,15 @@ struct GetResourcesStatus {
   std::optional<std::string> view;
 };
 
-Async<std::vector<RemoteResources>> list_resources(ListResources parameters, RpcEnvironment env) {
-  std::vector<RemoteResources> answer;
-  for (auto& entry : co_await server::get_user_resources(
-           {parameters.max_age, parameters.search, parameters.view, parameters.resource_type}, env))
-    answer.push_back({entry.config.id, std::move(entry.error), std::move(entry.resources)});
-  co_return answer;
+using WrittenResources = schema::Written<RemoteResources>;
+
+WrittenResources write(server::RemoteResourcesEntry entry) {
+  return {schema::write_json(RemoteResources{entry.config.id, std::move(entry.error), std::move(entry.resources)})};
+}
+
+Async<std::vector<WrittenResources>> list_resources(ListResources parameters, RpcEnvironment env) {
+  return server::get_user_resources({parameters.max_age, parameters.search, parameters.view, parameters.resource_type},
+                                    env, write);
 }
 
 void add(CpuStatistics& statistics, const auto& node) {
@@ -133,7 +136,8 @@ class Counter {
 };
 
 Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEnvironment env) {
-  auto entries = co_await server::get_user_resources({.max_age = parameters.max_age, .view = parameters.view}, env);
+  auto entries = co_await server::get_user_resources({.max_age = parameters.max_age, .view = parameters.view}, env,
+                                                     [](server::RemoteResourcesEntry entry) { return entry; });
   ResourcesStatus status;
   status.vxq_cpu_stats.allocated = 0;
   for (const auto& entry : entries) {

@@ -9,7 +9,9 @@ namespace {
 
 constexpr std::chrono::seconds kMaxAge(900), kPeriod(910);  // so that each pass finds the last one's work outdated
 
-Async<void> refresh() { co_await get_user_resources({.max_age = kMaxAge.count()}); }
+Async<void> refresh() {
+  co_await get_user_resources({.max_age = kMaxAge.count()}, {}, [](const RemoteResourcesEntry&) { return true; });
+}
 
 Async<void> run_until_shutdown() {
   auto refreshing = async::every(kPeriod, async::First::kAtOnce, refresh, [](std::exception_ptr error) {

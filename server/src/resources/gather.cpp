@@ -73,13 +73,22 @@ Async<CachedResources> fetch_for_cache(Remote remote) {
 // A fetch that may have several waiting for it. It runs to its end even when all of them have gone.
 struct Fetch {
   async::Latch ended;
+  std::size_t waiting = 0;
   std::expected<std::vector<Resource>, std::exception_ptr> result;
+  std::mutex mutex;  // guards the end
+
+  // The last of those who wait gets the list itself.
+  std::vector<Resource> take() {
+    std::lock_guard lock(mutex);
+    if (!result) std::rethrow_exception(result.error());
+    return --waiting == 0 ? std::move(*result) : *result;
+  }
 };
 
 class Fetches {
  public:
   // The one that goes on for a remote with just this configuration, or a new one.
-  std::shared_ptr<const Fetch> join(const Remote& remote) {
+  std::shared_ptr<Fetch> join(const Remote& remote) {
     std::string key = schema::write_json(remote);
     std::lock_guard lock(mutex_);
     auto [known, is_new] = under_way_.emplace(key, nullptr);
@@ -87,6 +96,7 @@ class Fetches {
       known->second = std::make_shared<Fetch>();
       async::spawn(run(known->second, std::move(key), remote));
     }
+    ++known->second->waiting;
     return known->second;
   }
 
@@ -118,83 +128,58 @@ Async<std::vector<Resource>> get_remote_resources(Remote remote, std::int64_t ma
   if (known) co_return std::move(known->value.resources);
   auto fetch = fetches.join(remote);
   co_await async::with_time_limit(kPatience, fetch->ended.wait());
-  if (!fetch->result) std::rethrow_exception(fetch->result.error());
-  co_return *fetch->result;
+  co_return fetch->take();
 }
-
-// What the files say about one request, before anything is asked of a remote.
-struct Plan {
-  Scope scope;
-  Search search;
-  bool only_remotes;
-  std::vector<Remote> remotes;
-};
 
 bool matches_remote(const Search& search, const Remote& remote, RemoteState state) {
   return search.matches(
       [&](const SearchTerm& term) { return remote_matches_term(remote.id, remote.type, state, term); });
 }
 
-Plan make_plan(const ResourceQuery& query, const std::optional<router::RpcEnvironment>& caller) {
-  Plan plan;
-  if (caller) {
-    plan.scope = Scope(*caller, query.view);
-    plan.scope.require_any_resource();
-  }
-  auto configured = zek_config::remotes_config().value;
-  plan.search = parse_search(query.search);
-  if (auto view = search_view_name(plan.search); view && caller) {
-    Scope named(*caller, view);
-    if (!query.view) plan.scope = std::move(named);
-  }
-  plan.only_remotes = search_concerns_only_remotes(plan.search);
-  for (auto [id, remote] : configured) {
-    bool is_wanted = plan.scope.includes_remote(id) && plan.search.matches([&](const SearchTerm& term) {
-      return remote_type_admits_term(remote.type, term);
-    });
-    if (is_wanted && (!plan.only_remotes || matches_remote(plan.search, remote, RemoteState::unknown)))
-      plan.remotes.push_back(std::move(remote));
-  }
-  return plan;
-}
-
-// Leaves what the caller may see and looks for; false where the answer doesn't tell of the remote at all.
-bool narrow(RemoteResourcesEntry& entry, const Plan& plan, std::optional<zek::ResourceType> type) {
-  const std::string& id = entry.config.id;
-  if (plan.only_remotes) entry.resources.clear();
-  if (type || !plan.search.empty())
-    std::erase_if(entry.resources, [&](const Resource& one) { return !resource_kept(one, id, type, plan.search); });
-  if (entry.resources.empty() &&
-      !matches_remote(plan.search, entry.config, entry.error ? RemoteState::offline : RemoteState::online))
-    return false;
-  if (!plan.scope.is_view()) return true;
-  std::erase_if(entry.resources, [&](const Resource& one) { return !plan.scope.includes_resource(id, one); });
-  return !entry.resources.empty() || ((entry.error || plan.only_remotes) && plan.scope.selects_remote(id));
-}
-
 }  // namespace
 
-Async<std::vector<RemoteResourcesEntry>> get_user_resources(ResourceQuery query,
-                                                            std::optional<router::RpcEnvironment> caller) {
-  auto plan = co_await async::blocking([=] { return std::make_shared<const Plan>(make_plan(query, caller)); });
-  auto fetched = co_await run_on_all_remotes(plan->remotes, [max_age = query.max_age](Remote remote, std::string) {
-    return get_remote_resources(std::move(remote), static_cast<std::int64_t>(max_age));
-  });
-  co_return co_await async::computing([plan, type = query.type, fetched = std::move(fetched)]() mutable {
-    std::vector<RemoteResourcesEntry> entries;
-    for (const Remote& remote : plan->remotes) {
-      auto& result = fetched.at(remote.id).outcome.result;
-      RemoteResourcesEntry entry{remote, {}, {}};
-      if (result) {
-        entry.resources = std::move(*result);
-      } else {
-        entry.error = message_of(result.error());
-        logging::debug("failed to get resources from remote - {}", *entry.error);
-      }
-      if (narrow(entry, *plan, type)) entries.push_back(std::move(entry));
+ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcEnvironment>& caller)
+    : query_(std::move(query)), search_(parse_search(query_.search)) {
+  if (caller) {
+    scope_ = Scope(*caller, query_.view);
+    scope_.require_any_resource();
+    if (auto view = search_view_name(search_)) {
+      Scope named(*caller, view);
+      if (!query_.view) scope_ = std::move(named);
     }
-    return entries;
-  });
+  }
+  only_remotes_ = search_concerns_only_remotes(search_);
+  for (auto [id, remote] : zek_config::remotes_config().value) {
+    bool is_wanted = scope_.includes_remote(id) && search_.matches([&](const SearchTerm& term) {
+      return remote_type_admits_term(remote.type, term);
+    });
+    if (is_wanted && (!only_remotes_ || matches_remote(search_, remote, RemoteState::unknown)))
+      remotes_.push_back(std::move(remote));
+  }
+}
+
+Async<RemoteResourcesEntry> ResourcePlan::ask(Remote remote) const {
+  RemoteResourcesEntry entry{remote, {}, {}};
+  try {
+    entry.resources = co_await get_remote_resources(std::move(remote), static_cast<std::int64_t>(query_.max_age));
+  } catch (const std::exception&) {
+    entry.error = message_of(std::current_exception());
+    logging::debug("failed to get resources from remote - {}", *entry.error);
+  }
+  co_return entry;
+}
+
+bool ResourcePlan::narrow(RemoteResourcesEntry& entry) const {
+  const std::string& id = entry.config.id;
+  if (only_remotes_) entry.resources.clear();
+  if (query_.type || !search_.empty())
+    std::erase_if(entry.resources, [&](const Resource& one) { return !resource_kept(one, id, query_.type, search_); });
+  if (entry.resources.empty() &&
+      !matches_remote(search_, entry.config, entry.error ? RemoteState::offline : RemoteState::online))
+    return false;
+  if (!scope_.is_view()) return true;
+  std::erase_if(entry.resources, [&](const Resource& one) { return !scope_.includes_resource(id, one); });
+  return !entry.resources.empty() || ((entry.error || only_remotes_) && scope_.selects_remote(id));
 }
 
 }  // namespace server
