@@ -1,6 +1,7 @@
 #include "sys/read.hpp"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 
 #include "sys/fd.hpp"
 #include "text/system_error.hpp"

@@ -1,6 +1,7 @@
 #include "server/src/startup.hpp"
 
 #include <malloc.h>
+#include <thread>
 
 #include "auth-api/request_auth.hpp"
 #include "daemon/state.hpp"
@@ -37,9 +38,10 @@ std::function<void(std::string)> open_log(const std::string& name, bool timed, d
 
 void prepare_process() {
   // Long answers of remotes come and go all the time. Whoever gives their memory back each time gets new pages that the
-  // system must clear first, which takes a quarter of all time spent on them.
+  // system must clear first; whoever keeps it all, in dozens of arenas, has hundreds of megabytes that nobody uses.
+  mallopt(M_ARENA_MAX, static_cast<int>(std::max(1u, std::thread::hardware_concurrency())));
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 128 << 20);
+  mallopt(M_TRIM_THRESHOLD, 8 << 20);
 
   setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin", 1);
   for (const char* variable : {"IFS", "CDPATH", "ENV", "BASH_ENV"}) unsetenv(variable);

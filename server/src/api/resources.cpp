@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "server/src/location_cache.hpp"
 #include "server/src/resources/gather.hpp"
 #include "zek-api-types/resource_answers.hpp"
 #include "zek-config/views.hpp"
@@ -151,6 +152,30 @@ Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEn
   co_return status;
 }
 
+struct GetLocationInfo {
+  std::uint64_t max_age = 86400;
+  std::optional<std::string> view;
+};
+
+Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLocationInfo parameters,
+                                                                           RpcEnvironment env) {
+  auto remotes = co_await async::blocking([=] {
+    std::vector<zek_config::Remote> visible;
+    server::Scope scope(env, parameters.view);
+    for (const auto& [id, remote] : zek_config::remotes_config().value)
+      if (scope.includes_remote(id)) visible.push_back(remote);
+    return visible;
+  });
+  auto found = co_await server::run_on_all_remotes(
+      std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, std::string) {
+        return server::get_remote_location_info(std::move(remote), static_cast<std::int64_t>(max_age));
+      });
+  std::map<std::string, server::CachedLocationInfo> answer;
+  for (auto& [id, fetched] : found)
+    if (auto& result = fetched.outcome.result; result && *result) answer.emplace(id, std::move(**result));
+  co_return answer;
+}
+
 constexpr schema::IntegerSchema kMaxAge{.default_value = 30, .minimum = 0};
 constexpr auto& kView = schema::describe<zek_config::ViewConfig>::kId;
 
@@ -178,6 +203,20 @@ struct describe<api::GetResourcesStatus> {
   static constexpr Record record{"GetResourcesStatus", "", fields};
 };
 
+template <>
+struct describe<api::GetLocationInfo> {
+  using T = api::GetLocationInfo;
+  static constexpr Fields fields{
+      field<&T::max_age>(
+          "max-age",
+          "Maximum age (in seconds) of cached remote resources. If remote is not reachable or returns an error for the "
+          "location, the last value from the cache will be returned in any case",
+          IntegerSchema{.default_value = 86400, .minimum = 0})
+          .defaulted(),
+      field<&T::view>("view", "", api::kView)};
+  static constexpr Record record{"GetLocationInfo", "", fields};
+};
+
 }  // namespace schema
 
 namespace api {
@@ -187,9 +226,14 @@ static constexpr ApiMethod kList =
 static constexpr ApiMethod kStatus = api_method<get_resources_status>(
     {.description = "Return the amount of configured/seen resources by type", .access = &anybody});
 
+static constexpr ApiMethod kLocations = api_method<get_location_info>(
+    {.description = "Get the location info of the selected view (or all remotes)", .access = &anybody});
+
 static constexpr Router kListRouter{.get = &kList};
 static constexpr Router kStatusRouter{.get = &kStatus};
-static constexpr auto kDirectories = subdirectories({{"list", &kListRouter}, {"status", &kStatusRouter}});
+static constexpr Router kLocationsRouter{.get = &kLocations};
+static constexpr auto kDirectories =
+    subdirectories({{"list", &kListRouter}, {"location-info", &kLocationsRouter}, {"status", &kStatusRouter}});
 
 constinit const Router resources{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

@@ -5,6 +5,7 @@
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
+#include "server/src/jobs/periodic.hpp"
 #include "server/src/jobs/scheduled_job.hpp"
 #include "server/src/startup.hpp"
 #include "sys/rotation.hpp"
@@ -83,18 +84,14 @@ void start_if_due() {
                              [job](auto task) { return run_job(std::move(task), job); });
 }
 
-Async<void> check_every_minute() {
-  co_await async::every(
+}  // namespace
+
+void start_log_rotation() {
+  start_periodic(
       std::chrono::minutes(1), async::First::kAligned, [] { return async::blocking(start_if_due); },
       [](std::exception_ptr error) {
         fmt::print(stderr, "unable to start task log rotation: {}\n", message_of(error));
       });
 }
-
-Async<void> run_until_shutdown() { co_await async::race(check_every_minute(), daemons::shutdown_latch().wait()); }
-
-}  // namespace
-
-void start_log_rotation() { async::spawn(run_until_shutdown()); }
 
 }  // namespace server

@@ -1,8 +1,8 @@
 #include "server/src/jobs/node_mapping.hpp"
 
-#include "daemon/state.hpp"
 #include "logging/log.hpp"
 #include "server/src/connections.hpp"
+#include "server/src/jobs/periodic.hpp"
 #include "server/src/parallel_fetcher.hpp"
 #include "server/src/remote_cache.hpp"
 #include "vxq-client/vxq_client.hpp"
@@ -83,18 +83,14 @@ Async<void> pass(State& state) {
   async::spawn(ask_all(std::move(clusters), state.round->stop, state.round->ended));
 }
 
-Async<void> run_until_shutdown() {
-  State state;
-  auto every_minute = async::every(
-      std::chrono::minutes(1), async::First::kAtOnce, [&] { return pass(state); },
+}  // namespace
+
+void start_node_mapping() {
+  start_periodic(
+      std::chrono::minutes(1), async::First::kAtOnce, [state = std::make_shared<State>()] { return pass(*state); },
       [](std::exception_ptr error) {
         logging::error("failed to load remote config, not updating cache - {}", message_of(error));
       });
-  co_await async::race(std::move(every_minute), daemons::shutdown_latch().wait());
 }
-
-}  // namespace
-
-void start_node_mapping() { async::spawn(run_until_shutdown()); }
 
 }  // namespace server
