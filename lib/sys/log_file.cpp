@@ -5,6 +5,7 @@
 #include "sys/time.hpp"
 #include "text/error.hpp"
 #include "text/quote.hpp"
+#include "text/system_error.hpp"
 
 namespace sys {
 
@@ -19,7 +20,6 @@ void LogFileWriter::write_line(std::string_view text) {
   std::string line = timed_ ? epoch_to_rfc3339(epoch_i64()) + ": " : std::string();
   line += text::on_one_line(text);
   line += '\n';
-  std::lock_guard lock(mutex_);
   try {
     write_all(file_.get(), line);
   } catch (const Error&) {
@@ -28,9 +28,9 @@ void LogFileWriter::write_line(std::string_view text) {
 }
 
 void LogFileWriter::reopen() {
-  Fd fresh = open_or_create_file(path_, options_, O_NOFOLLOW);
-  std::lock_guard lock(mutex_);
-  file_ = std::move(fresh);
+  const Fd fresh = open_or_create_file(path_, options_, O_NOFOLLOW);
+  // Takes the place of the old file in one step, so those who write need no lock.
+  if (dup3(fresh.get(), file_.get(), O_CLOEXEC) < 0) throw Error("dup3 failed: {}", text::named_system_error(errno));
 }
 
 }  // namespace sys

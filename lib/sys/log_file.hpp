@@ -1,7 +1,5 @@
 // A log file that several processes append to, line by line.
 #pragma once
-#include <mutex>
-
 #include "sys/file.hpp"
 
 namespace sys {
@@ -21,7 +19,6 @@ class LogFileWriter {
   const std::filesystem::path path_;
   const CreateOptions options_;
   const bool timed_;
-  std::mutex mutex_;
   Fd file_;
 };
 
