@@ -308,8 +308,8 @@ Async<void> Connection::respond(Shared exchange) {
 
   const bool with_body = !to_head && response.status != 204 && response.status != 304 && response.body.size() != 0;
   exchange->last_piece = !with_body || !response.body.streamed();
-  if (with_body) exchange->piece = response.body.bytes();
   submit(*exchange, response, with_body);
+  if (with_body && exchange->last_piece) exchange->piece = co_await response.body.next();
   flush();
   while (!exchange->closed) {
     if (exchange->sent < exchange->piece.size()) {
@@ -344,7 +344,7 @@ void Connection::submit(Exchange& exchange, const Response& response, bool with_
   std::vector<Header> headers = {{":status", std::to_string(response.status)}};
   for (const Header& header : response.headers)
     if (!describes_connection(header.name)) headers.push_back({text::to_lower(header.name), header.value});
-  if (response.status >= 200 && !response.headers.find("Date")) headers.push_back({"date", date_now()});
+  if (response.status >= 200 && !response.headers.find("Date")) headers.push_back({"date", std::string(date_now())});
   if (const auto size = response.body.size(); size && response.status >= 200 && response.status != 204)
     headers.push_back({"content-length", std::to_string(*size)});
 

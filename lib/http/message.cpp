@@ -10,6 +10,8 @@
 
 namespace http {
 
+constexpr std::size_t kUsualCount = 8;  // headers of a request
+
 constexpr auto kTokenCharacters = [] {
   std::array<bool, 256> allowed{};
   for (int c = 0x21; c < 0x7f; ++c)
@@ -30,9 +32,9 @@ bool is_readable(std::string_view value) {
   return std::ranges::all_of(value, [](char c) { return c == '\t' || (c >= 0x20 && c < 0x7f); });
 }
 
-Headers::Headers(std::initializer_list<Header> headers) {
+Headers::Headers(std::initializer_list<std::pair<std::string_view, std::string_view>> headers) {
   headers_.reserve(headers.size());
-  for (const Header& header : headers) add(header.name, header.value);
+  for (const auto& [name, value] : headers) add(std::string(name), std::string(value));
 }
 
 const std::string* Headers::find(std::string_view name) const {
@@ -49,6 +51,7 @@ const std::string* Headers::text(std::string_view name) const {
 void Headers::add(std::string name, std::string value) {
   if (!is_token(name)) throw Error("invalid header name {}", text::quoted(name));
   if (!is_header_value(value)) throw Error("invalid value of header {}", name);
+  if (headers_.capacity() == 0) headers_.reserve(kUsualCount);
   headers_.push_back({std::move(name), std::move(value)});
 }
 
@@ -68,6 +71,7 @@ Async<std::string> Body::next() {
 }
 
 Async<std::optional<std::string>> Body::read_all(std::size_t most) {
+  if (!source_ && bytes_.size() <= most) co_return std::exchange(bytes_, {});
   std::string all;
   for (;;) {
     std::string piece = co_await next();

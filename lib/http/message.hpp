@@ -25,7 +25,7 @@ bool is_readable(std::string_view value);
 class Headers {
  public:
   Headers() = default;
-  Headers(std::initializer_list<Header> headers);
+  Headers(std::initializer_list<std::pair<std::string_view, std::string_view>> headers);
 
   const std::string* find(std::string_view name) const;  // the first value, or null
   // The first value if it is readable, else null.

@@ -91,21 +91,19 @@ void use_path_only(Request& request) {
   if (!request.target.starts_with('/')) request.target.insert(0, "/");
 }
 
-Async<Request> take_request(std::shared_ptr<Exchange> exchange, SocketAddress peer) {
-  auto& incoming = exchange->incoming;
+Request take_head(IncomingRequest& incoming, const SocketAddress& peer) {
   Request request{.method = std::move(incoming.method),
                   .target = std::move(incoming.target),
                   .headers = std::move(incoming.headers),
-                  .peer = std::move(peer)};
+                  .peer = peer};
   use_path_only(request);
-  if (incoming.is_done()) co_return request;
-  if (exchange->has_arrived()) {
-    request.body = co_await exchange->next_piece();
-  } else {
-    const auto size = incoming.size();
-    request.body = Body(std::make_unique<RequestBody>(std::move(exchange)), size);
-  }
-  co_return request;
+  return request;
+}
+
+Async<Body> take_body(std::shared_ptr<Exchange> exchange) {
+  if (exchange->has_arrived()) co_return co_await exchange->next_piece();
+  const auto size = exchange->incoming.size();
+  co_return Body(std::make_unique<RequestBody>(std::move(exchange)), size);
 }
 
 // Plain functions put the texts together: what a coroutine keeps on its stack stays in memory while it waits.
@@ -127,7 +125,7 @@ std::string head_of(const Response& response, int version, bool last) {
   return head;
 }
 
-Async<void> send(Socket& socket, Response response, bool to_head, int version, bool last) {
+Async<void> send(Socket& socket, Response& response, bool to_head, int version, bool last) {
   std::string head = head_of(response, version, last);
   if (response.status < 200 || response.status == 204 || response.status == 304) {
     co_await socket.write(std::move(head) + "\r\n");
@@ -173,28 +171,30 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
       if (refused == 0) throw;
     }
     if (refused != 0) {
-      co_await send(*socket, {.status = refused}, false, 11, true);
+      Response refusal{.status = refused};
+      co_await send(*socket, refusal, false, 11, true);
       break;
     }
 
-    const auto& incoming = exchange->incoming;
+    auto& incoming = exchange->incoming;
     const bool to_head = incoming.method == "HEAD";
-    Request request = co_await take_request(exchange, peer);
+    Request request = take_head(incoming, peer);
+    if (!incoming.is_done()) request.body = co_await take_body(exchange);
     Response response = co_await answer(service, std::move(request));
     if (response.status == 101 && response.upgrade) {
       exchange->end();
       auto upgrade = std::move(response.upgrade);
-      co_await send(*socket, std::move(response), false, 11, false);
+      co_await send(*socket, response, false, 11, false);
       async::spawn(co_await boost::asio::this_coro::executor,
                    run_upgrade(std::move(upgrade), std::exchange(closing.socket, nullptr)));
       co_return;
     }
 
     // Whoever still holds the body may be reading it; then only the end of the connection ends the request.
-    const bool can_go_on = exchange.use_count() == 1 && co_await exchange->skip_rest();
+    const bool can_go_on = exchange.use_count() == 1 && (incoming.is_done() || co_await exchange->skip_rest());
     last = !can_go_on || !incoming.keep_alive() || shutdown.is_set() ||
            (response.body.streamed() && incoming.version < 11);
-    co_await send(*socket, std::move(response), to_head, incoming.version, last);
+    co_await send(*socket, response, to_head, incoming.version, last);
     exchange->end();
   }
   co_await close_gently(*socket);
@@ -211,7 +211,7 @@ Async<bool> starts_http2(Socket& socket) {
 
 }  // namespace
 
-std::string date_now() {
+std::string_view date_now() {
   static thread_local std::time_t written = -1;
   static thread_local char text[32];
   if (const std::time_t now = std::time(nullptr); now != written) {

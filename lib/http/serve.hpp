@@ -17,6 +17,6 @@ Async<void> serve_http2(std::shared_ptr<Socket> socket, SocketAddress peer, cons
 // The service's answer, or a bare 500 in place of its error.
 Async<Response> answer(const Service& service, Request request);
 
-std::string date_now();  // as HTTP writes it
+std::string_view date_now();  // as HTTP writes it
 
 }  // namespace http

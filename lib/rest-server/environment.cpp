@@ -5,11 +5,11 @@
 namespace rest_server {
 
 router::RpcEnvironment new_rest_environment(const ApiConfig& config, const http::SocketAddress& client) {
-  router::RpcEnvironment env(config.environment, [log = config.auth_log](bool success, std::string line) {
+  router::RpcEnvironment env(config.environment, [&config](bool success, std::string line) {
     logging::log(success ? logging::Level::kDebug : logging::Level::kError, "{}", line);
-    if (log) log(std::move(line));
+    if (config.auth_log) config.auth_log(std::move(line));
   });
-  env.set_client_address(client.text());
+  env.set_client_address(client);
   return env;
 }
 

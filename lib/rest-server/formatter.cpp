@@ -9,19 +9,22 @@ http::Response json_response(std::string json) {
   return {.headers = {{"Content-Type", "application/json;charset=UTF-8"}}, .body = std::move(json)};
 }
 
-http::Response format_data(Format format, std::string_view data, const router::RpcEnvironment& env) {
-  std::map<std::string, std::string, std::less<>> members{{"data", std::string(data)}};
-  if (format == Format::extjs) members.insert({{"status", "200"}, {"success", "true"}});
-  for (const auto& [name, value] : env.result_attributes().items()) members[name] = json::to_text(value);
+// Written around the data where they stand: the resources of a whole fleet are 60 MB.
+http::Response format_data(Format format, std::string data, const router::RpcEnvironment& env) {
+  std::map<std::string, JsonValue> members = env.result_attributes();
+  if (format == Format::extjs) members.insert({{"status", 200}, {"success", true}});
 
-  json::Writer out;
-  out.begin_object();
+  std::string before = "{", after;
   for (const auto& [name, value] : members) {
-    out.name(name);
-    out.raw(value);
+    const std::string member = json::quoted(name) + ":" + json::to_text(value);
+    if (name < "data") {
+      before += member + ",";
+    } else {
+      after += "," + member;
+    }
   }
-  out.end_object();
-  return json_response(out.take_text());
+  data.insert(0, before + "\"data\":").append(after).append("}");
+  return json_response(std::move(data));
 }
 
 static int status_of(const std::exception_ptr& error) {

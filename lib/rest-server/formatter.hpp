@@ -13,7 +13,7 @@ enum class Format {
 http::Response json_response(std::string json);
 
 // `data` is finished JSON text; the environment's result attributes stand beside it.
-http::Response format_data(Format format, std::string_view data, const router::RpcEnvironment& env);
+http::Response format_data(Format format, std::string data, const router::RpcEnvironment& env);
 http::Response format_error(Format format, const std::exception_ptr& error);
 
 // An error that no formatter sees: its text, and its status or 400.

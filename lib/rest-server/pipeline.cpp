@@ -25,12 +25,6 @@ struct NoUsers : router::UserInfo {
   std::uint64_t lookup_privs(std::string_view, std::span<const std::string_view>) const override { return 0; }
 };
 
-std::vector<std::string_view> components_of(std::string_view path) {
-  std::vector<std::string_view> components = text::split(path, '/');
-  std::erase(components, "");
-  return components;
-}
-
 std::exception_ptr http_error(int status, std::string message) {
   return std::make_exception_ptr(Error::http(status, "{}", message));
 }
@@ -41,8 +35,9 @@ Async<std::optional<Caller>> check_auth(const ApiConfig& config, const http::Req
   co_return co_await config.check_auth(request);
 }
 
-Async<http::Response> call_method(const router::ApiMethod& method, Format format, http::Request request,
-                                  const router::PathParameters& path, router::RpcEnvironment env) {
+// The request belongs to the first coroutine; those inside it only refer to it, which keeps them small.
+Async<http::Response> call_method(const router::ApiMethod& method, Format format, http::Request& request,
+                                  const router::PathParameters& path, const router::RpcEnvironment& env) {
   bool compress = http::extract_compression_method(request.headers).has_value();
   bool takes_records = accepts_json_seq(request.headers);
   JsonValue parameters = method.takes_body ? parse_query_and_path(*method.parameters, request, path)
@@ -51,15 +46,13 @@ Async<http::Response> call_method(const router::ApiMethod& method, Format format
   std::exception_ptr error;
   try {
     if (const auto* call = std::get_if<router::ApiMethod::Call>(&method.handler)) {
-      std::string result = co_await (*call)(std::move(parameters), env);
-      response = format_data(format, result, env);
+      response = format_data(format, co_await (*call)(std::move(parameters), env), env);
     } else if (const auto* records_call = std::get_if<router::ApiMethod::RecordsCall>(&method.handler)) {
       router::Records records = co_await (*records_call)(std::move(parameters), env);
       if (takes_records) {
         response = stream_records(std::move(records));
       } else {
-        std::string list = co_await collect_records(std::move(records));
-        response = format_data(format, list, env);
+        response = format_data(format, co_await collect_records(std::move(records)), env);
       }
     } else {
       response = co_await std::get<router::ApiMethod::HttpCall>(method.handler)(std::move(request),
@@ -82,7 +75,7 @@ Async<http::Response> call_method(const router::ApiMethod& method, Format format
 }
 
 // The other daemon judges the request again on its own, and logs it.
-Async<http::Response> forward(const ApiConfig& config, http::Request request, http::SocketAddress client) {
+Async<http::Response> forward(const ApiConfig& config, http::Request& request, const http::SocketAddress& client) {
   request.headers.set("Forwarded", fmt::format("for=\"{}\";", client.text()));
   http::Response response = co_await config.privileged_daemon(std::move(request));
   response.logged = true;
@@ -90,23 +83,23 @@ Async<http::Response> forward(const ApiConfig& config, http::Request request, ht
 }
 
 // The path is /api2/FORMAT/…
-Async<http::Response> serve_api(const ApiConfig& config, http::Request request, http::SocketAddress client,
+Async<http::Response> serve_api(const ApiConfig& config, http::Request& request, const http::SocketAddress& client,
                                 std::string path) {
-  std::vector<std::string_view> components = components_of(path);
-  components.erase(components.begin());
-  if (components.empty()) throw Error::http(404, "invalid api path '{}'", path);
-  if (components[0] != "json" && components[0] != "extjs")
-    throw Error("Unsupported output format '{}'.", components[0]);
-  Format format = components[0] == "json" ? Format::json : Format::extjs;
+  const std::vector<std::string_view> components = text::split(path, '/');  // the first two are "" and "api2"
+  if (components.size() == 2) throw Error::http(404, "invalid api path '{}'", path);
+  if (components[2] != "json" && components[2] != "extjs")
+    throw Error("Unsupported output format '{}'.", components[2]);
+  const Format format = components[2] == "json" ? Format::json : Format::extjs;
 
   router::PathParameters parameters;
   const router::ApiMethod* method =
-      router::lookup_method(*config.api, std::span(components).subspan(1), request.method, parameters);
+      router::lookup_method(*config.api, std::span(components).subspan(3), request.method, parameters);
   router::RpcEnvironment env = new_rest_environment(config, client);
 
-  std::shared_ptr<const router::UserInfo> users = std::make_shared<NoUsers>();
+  static const NoUsers kNobody;
+  const router::UserInfo* users = &kNobody;
+  std::optional<Caller> caller;
   if (!method || method->access->kind != router::Permission::Kind::world) {
-    std::optional<Caller> caller;
     std::string refusal = "no authentication credentials provided.";
     try {
       caller = co_await check_auth(config, request);
@@ -120,35 +113,33 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request request, 
       throw Error::http(401, "authentication failed");
     }
     env.set_auth_id(caller->auth_id);
-    users = caller->users;
+    users = caller->users.get();
   }
   if (!method) co_return format_error(format, http_error(404, fmt::format("Path '{}' not found.", path)));
 
   make_canonical(*method->parameters, parameters);
-  std::optional<std::string> auth_id = env.auth_id();
-  if (!router::check_api_permission(*method->access, auth_id, parameters, *users)) {
+  if (!router::check_api_permission(*method->access, env.auth_id(), parameters, *users)) {
     co_await async::sleep(kPermissionPause);
     co_return format_error(format, http_error(403, "permission check failed"));
   }
 
   http::Response response;
-  std::exception_ptr error;
   try {
     if (method->is_protected && config.privileged_daemon) {
-      response = co_await forward(config, std::move(request), client);
+      response = co_await forward(config, request, client);
       if (method->reload_timezone) tzset();
     } else {
-      response = co_await call_method(*method, format, std::move(request), parameters, env);
+      response = co_await call_method(*method, format, request, parameters, env);
     }
   } catch (...) {
-    error = std::current_exception();
+    response = format_error(format, std::current_exception());
   }
-  if (error) response = format_error(format, error);
-  response.auth_id = std::move(auth_id);
+  response.auth_id = env.auth_id();
   co_return response;
 }
 
-Async<http::Response> serve_index(const ApiConfig& config, http::Request request, http::SocketAddress client) {
+Async<http::Response> serve_index(const ApiConfig& config, const http::Request& request,
+                                  const http::SocketAddress& client) {
   router::RpcEnvironment env = new_rest_environment(config, client);
   bool refused = false;
   try {
@@ -161,29 +152,29 @@ Async<http::Response> serve_index(const ApiConfig& config, http::Request request
   co_return co_await config.index_page(request, env);
 }
 
+Async<http::Response> refuse(int status) { co_return http::Response{.status = status}; }
+
 }  // namespace
 
 std::optional<std::string> normalize_path(std::string_view path) {
   std::string out;
-  for (std::string_view component : components_of(path)) {
+  for (std::string_view component : text::split(path, '/')) {
     if (component.starts_with('.')) return std::nullopt;
-    out.append("/").append(component);
+    if (!component.empty()) out.append("/").append(component);
   }
   return out;
 }
 
-Async<http::Response> handle_api_request(const ApiConfig& config, http::Request request, http::SocketAddress client) {
+Async<http::Response> handle_api_request(const ApiConfig& config, http::Request& request,
+                                         const http::SocketAddress& client) {
   std::optional<std::string> path = normalize_path(request.path());
   if (!path) throw Error("path contains illegal components");
-  if (path->size() + request.query().size() > kMostTargetBytes) co_return http::Response{.status = 414};
+  if (path->size() + request.query().size() > kMostTargetBytes) return refuse(414);
 
-  std::vector<std::string_view> components = components_of(*path);
-  if (!components.empty() && components[0] == "api2")
-    co_return co_await serve_api(config, std::move(request), client, std::move(*path));
+  if (path == "/api2" || path->starts_with("/api2/")) return serve_api(config, request, client, std::move(*path));
   if (request.method != "GET") throw Error::http(400, "invalid http method for path");
-  if (components.empty()) co_return co_await serve_index(config, std::move(request), client);
-  co_return co_await serve_static_file(config, std::move(*path),
-                                       http::extract_compression_method(request.headers).has_value());
+  if (path->empty()) return serve_index(config, request, client);
+  return serve_static_file(config, std::move(*path), http::extract_compression_method(request.headers).has_value());
 }
 
 }  // namespace rest_server

@@ -4,8 +4,9 @@
 
 namespace rest_server {
 
-// What it throws is answered as plain text, with the error's status or 400.
-Async<http::Response> handle_api_request(const ApiConfig& config, http::Request request, http::SocketAddress client);
+// What it throws is answered as plain text, with the error's status or 400. All arguments must outlive the answer.
+Async<http::Response> handle_api_request(const ApiConfig& config, http::Request& request,
+                                         const http::SocketAddress& client);
 
 // Collapses slashes; nothing for a path with a component that begins with a dot.
 std::optional<std::string> normalize_path(std::string_view path);

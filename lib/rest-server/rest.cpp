@@ -58,7 +58,7 @@ Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Requ
                  .client = client_of(*config, request)};
   http::Response response;
   try {
-    response = co_await handle_api_request(*config, std::move(request), entry.client);
+    response = co_await handle_api_request(*config, request, entry.client);
   } catch (...) {
     response = plain_error(std::current_exception());
   }

@@ -14,7 +14,7 @@ void RpcEnvironment::log_auth_success(std::string_view auth_id) const {
 }
 
 void RpcEnvironment::log_auth_failure(std::optional<std::string_view> user, std::string_view message) const {
-  std::string line = fmt::format("authentication failure; rhost={}", call_->client_address.value_or("unknown"));
+  std::string line = "authentication failure; rhost=" + (client_address() ? client_address()->text() : "unknown");
   if (user) line += fmt::format(" user={}", *user);
   write_line(call_->auth_log, false, line + fmt::format(" msg={}", message));
 }

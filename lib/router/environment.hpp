@@ -1,11 +1,13 @@
 // What an API method knows of its caller.
 #pragma once
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 
+#include "http/address.hpp"
 #include "json/value.hpp"
 
 namespace router {
@@ -26,14 +28,14 @@ class RpcEnvironment {
   const std::optional<std::string>& auth_id() const { return call_->auth_id; }
   void set_auth_id(std::optional<std::string> id) { call_->auth_id = std::move(id); }
 
-  // "192.0.2.7:51000"; absent on the command line
-  const std::optional<std::string>& client_address() const { return call_->client_address; }
-  void set_client_address(std::string address) { call_->client_address = std::move(address); }
+  // absent on the command line
+  const std::optional<http::SocketAddress>& client_address() const { return call_->client_address; }
+  void set_client_address(const http::SocketAddress& address) { call_->client_address = address; }
 
   // Members that stand beside "data" in the answer, such as "total" or "digest".
-  const JsonValue& result_attributes() const { return call_->result_attributes; }
-  void set_result_attribute(std::string_view name, JsonValue value) {
-    call_->result_attributes[name] = std::move(value);
+  const std::map<std::string, JsonValue>& result_attributes() const { return call_->result_attributes; }
+  void set_result_attribute(std::string name, JsonValue value) {
+    call_->result_attributes.insert_or_assign(std::move(name), std::move(value));
   }
 
   // For the methods that log somebody in: they work in a daemon only.
@@ -44,8 +46,9 @@ class RpcEnvironment {
   struct Call {
     RpcEnvironmentType type;
     AuthLog auth_log;
-    std::optional<std::string> auth_id, client_address;
-    JsonValue result_attributes = JsonValue::object();
+    std::optional<std::string> auth_id;
+    std::optional<http::SocketAddress> client_address;
+    std::map<std::string, JsonValue> result_attributes;
   };
   std::shared_ptr<Call> call_;
 };

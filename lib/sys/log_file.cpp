@@ -17,8 +17,8 @@ LogFileWriter::LogFileWriter(std::filesystem::path path, CreateOptions options, 
       file_(open_or_create_file(path_, options_, O_NOFOLLOW)) {}
 
 void LogFileWriter::write_line(std::string_view text) {
-  std::string line = timed_ ? epoch_to_rfc3339(epoch_i64()) + ": " : std::string();
-  line += text::on_one_line(text);
+  std::string line = text::on_one_line(text);
+  if (timed_) line.insert(0, epoch_to_rfc3339(epoch_i64()) + ": ");
   line += '\n';
   try {
     write_all(file_.get(), line);

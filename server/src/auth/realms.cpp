@@ -53,7 +53,7 @@ void authenticate_realm_user(const identity::Userid& user, const Secret& passwor
 
 ClientIp client_ip(const router::RpcEnvironment& env) {
   namespace ip = boost::asio::ip;
-  auto client = env.client_address() ? http::parse_socket_address(*env.client_address()) : std::nullopt;
+  const auto& client = env.client_address();
   if (!client) return std::nullopt;
   bool is_mapped = client->ip.is_v6() && client->ip.to_v6().is_v4_mapped();
   return is_mapped ? ip::make_address_v4(ip::v4_mapped, client->ip.to_v6()).to_string() : client->ip.to_string();
