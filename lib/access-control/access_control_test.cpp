@@ -5,7 +5,9 @@
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
 #include "sys/password.hpp"
+#include "sys/testing.hpp"
 #include "sys/time.hpp"
+#include "text/testing.hpp"
 
 using identity::Authid;
 using testing::EndsWith;
@@ -14,15 +16,6 @@ using testing::StartsWith;
 
 namespace access_control {
 namespace {
-
-std::string failure(auto f) {
-  try {
-    f();
-    return "no error";
-  } catch (const Error& error) {
-    return error.message();
-  }
-}
 
 TEST(AclTree, ReadsAndWritesOneFormForTheSameRights) {
   std::pair<std::string_view, std::string_view> cases[] = {
@@ -46,14 +39,14 @@ TEST(AclTree, ReadsAndWritesOneFormForTheSameRights) {
       {"acl:1:/::Auditor", "not a valid user id"},
   };
   for (auto [line, message] : wrong)
-    EXPECT_EQ(failure([&] { AclTree::parse("a", "\n" + std::string(line)); }),
+    EXPECT_EQ(outcome([&] { AclTree::parse("a", "\n" + std::string(line)); }),
               "unable to parse acl config \"a\", line 2 - " + std::string(message));
 }
 
 TEST(AclTree, RefusesNamesThatWouldSpeakForOthers) {
   AclTree tree;
   for (const char* id : {"mallory@corp,x@corp", "mallory@corp,x@corp!t", "@x@corp"})
-    EXPECT_THAT(failure([&] { tree.insert_user_role("/", Authid::parse(id), "Administrator", true); }),
+    EXPECT_THAT(outcome([&] { tree.insert_user_role("/", Authid::parse(id), "Administrator", true); }),
                 HasSubstr("cannot have an entry"))
         << id;
   EXPECT_EQ(tree.to_string(), "");
@@ -95,9 +88,9 @@ acl:1:/:@ops:Administrator
   }
   Authid c = Authid::parse("c@dir");
   EXPECT_EQ(
-      failure([&] { tree.check_privs(c, split_acl_path("/resource/r1"), kResourceAudit | kResourceModify, false); }),
+      outcome([&] { tree.check_privs(c, split_acl_path("/resource/r1"), kResourceAudit | kResourceModify, false); }),
       "missing permissions 'Resource.Audit&Resource.Modify' on '/resource/r1'");
-  EXPECT_EQ(failure([&] { tree.check_privs(c, {}, kResourceAudit | kResourceModify, true); }), "no error");
+  EXPECT_EQ(outcome([&] { tree.check_privs(c, {}, kResourceAudit | kResourceModify, true); }), "no error");
 
   Authid a = Authid::parse("a@dir"), d = Authid::parse("d@dir");
   EXPECT_TRUE(tree.any_privs_below(a, split_acl_path("/resource"), kResourceModify));
@@ -113,10 +106,10 @@ acl:1:/:@ops:Administrator
 TEST(AclPaths, FollowTheSystemsOwnPlaces) {
   for (const char* good : {"/", "", "//access///acl/", "/resource/r1", "/resource/r1/guest/100", "/resource/r1/storage",
                            "/system/services/ssh", "/system/network/interfaces/eth0", "/view/main"})
-    EXPECT_EQ(failure([&] { check_acl_path(good); }), "no error") << good;
+    EXPECT_EQ(outcome([&] { check_acl_path(good); }), "no error") << good;
   for (const char* bad : {"/access/acl/x", "/resource/r1/guest/100/x", "/resource/r1/other", "/system/services/ssh/x",
                           "/system/network/dns/x", "/view/main/x", "/nodes", "/resource/r1/node/n1"})
-    EXPECT_EQ(failure([&] { check_acl_path(bad); }), fmt::format("invalid acl path '{}'.", bad));
+    EXPECT_EQ(outcome([&] { check_acl_path(bad); }), fmt::format("invalid acl path '{}'.", bad));
 }
 
 TEST(Users, AreActiveWhileEnabledAndNotExpired) {
@@ -149,11 +142,8 @@ token: a@dir!old
 }
 
 struct Secrets : testing::Test {
-  std::string pattern = std::filesystem::temp_directory_path() / "secrets-XXXXXX";
-  std::filesystem::path directory = mkdtemp(pattern.data());
+  sys::TemporaryDirectory directory;
   std::string path = directory / "shadow", lock = directory / ".lock";
-
-  ~Secrets() override { std::filesystem::remove_all(directory); }
 
   static sys::CreateOptions preset() { return {.mode = 0600}; }
   SecretStore store(SecretKind kind) { return {kind, path.c_str(), lock.c_str(), preset, preset, "no such token"}; }
@@ -162,7 +152,7 @@ struct Secrets : testing::Test {
 TEST_F(Secrets, AreRightOrWrongAtOnceAfterAChange) {
   for (SecretKind kind : {SecretKind::kRandom, SecretKind::kPassword}) {
     SecretStore secrets = store(kind);
-    auto verify = [&](std::string_view secret) { return failure([&] { secrets.verify("a", secret); }); };
+    auto verify = [&](std::string_view secret) { return outcome([&] { secrets.verify("a", secret); }); };
     EXPECT_EQ(verify("1"), "no such token");
     secrets.set("a", "1");
     EXPECT_EQ(verify("1"), "no error");
@@ -180,12 +170,12 @@ constexpr const char* kOldHash = "$5$salt$Gcm6FsVtF/Qa77ZKD.iwsJlCVPY0XSMgLJL0Hn
 TEST_F(Secrets, OfAnOldKindAreHashedAnew) {
   sys::write_config_file(path, fmt::format(R"({{"a":"{}","b":5}})", kOldHash));
   SecretStore secrets = store(SecretKind::kPassword);
-  EXPECT_EQ(failure([&] { secrets.verify("b", "5"); }), "no such token");
-  EXPECT_EQ(failure([&] { secrets.verify("a", "password"); }), "no error");
+  EXPECT_EQ(outcome([&] { secrets.verify("b", "5"); }), "no such token");
+  EXPECT_EQ(outcome([&] { secrets.verify("a", "password"); }), "no error");
   std::string text = config::read_text(path.c_str());
   EXPECT_THAT(text, StartsWith("{\n  \"a\": \"$y$"));
   EXPECT_THAT(text, EndsWith("\",\n  \"b\": 5\n}"));
-  EXPECT_EQ(failure([&] { secrets.verify("a", "password"); }), "no error");
+  EXPECT_EQ(outcome([&] { secrets.verify("a", "password"); }), "no error");
 }
 
 TEST_F(Secrets, KeepAChangeThatALoginWithTheOldOneMeets) {
@@ -197,7 +187,7 @@ TEST_F(Secrets, KeepAChangeThatALoginWithTheOldOneMeets) {
   sys::write_config_file(path, fmt::format(R"({{"a":"{}"}})", sys::hash_password_yescrypt("changed")));
   guard.reset();
   login.join();
-  EXPECT_EQ(failure([&] { secrets.verify("a", "changed"); }), "no error");
+  EXPECT_EQ(outcome([&] { secrets.verify("a", "changed"); }), "no error");
 }
 
 }  // namespace

@@ -6,8 +6,10 @@
 #include "sys/digest.hpp"
 #include "sys/file.hpp"
 #include "sys/read.hpp"
+#include "sys/testing.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
+#include "text/testing.hpp"
 
 using identity::Userid;
 using testing::HasSubstr;
@@ -15,15 +17,6 @@ using testing::StartsWith;
 
 namespace auth_api {
 namespace {
-
-std::string failure(auto f) {
-  try {
-    f();
-    return "no error";
-  } catch (const Error& error) {
-    return error.message();
-  }
-}
 
 struct Keys {
   AuthKey key = AuthKey::generate_ed25519();
@@ -39,11 +32,11 @@ TEST(Tickets, ProveWhatWasSigned) {
   EXPECT_THAT(text, StartsWith("ZEK:root@pam:5F5E1000::"));
   EXPECT_EQ(ticket.info(), "ZEK:root@pam:5F5E1000::ticketinfo");
   EXPECT_EQ(AuthTicket::parse(text).verify(keys.verifier, "ZEK", {}, kLoginAge), "root@pam");
-  EXPECT_EQ(failure([&] { ticket.sign(keys.verifier); }), "error signing ticket: no private key available for signing");
+  EXPECT_EQ(outcome([&] { ticket.sign(keys.verifier); }), "error signing ticket: no private key available for signing");
 
   auto verify = [&](std::string_view some, std::optional<std::string_view> bound = {},
                     std::string_view prefix = "ZEK") {
-    return failure([&] { AuthTicket::parse(some).verify(keys.verifier, prefix, bound, kLoginAge); });
+    return outcome([&] { AuthTicket::parse(some).verify(keys.verifier, prefix, bound, kLoginAge); });
   };
   EXPECT_EQ(verify(text, "root@pam"), "ticket with invalid signature");
   EXPECT_EQ(verify(text, {}, "ZEKTERM"), "ticket with invalid prefix");
@@ -85,7 +78,7 @@ TEST(Tickets, SayWhatIsWrongWithTheirForm) {
       {"ZEK:root@pam:XYZ::AAAA", "ticket with bad timestamp: invalid digit found in string"},
       {"ZEK:root@pam:5F5E1000::AA==", "ticket with bad signature: invalid base64"},
   };
-  for (auto [text, message] : cases) EXPECT_EQ(failure([&] { AuthTicket::parse(text); }), message) << text;
+  for (auto [text, message] : cases) EXPECT_EQ(outcome([&] { AuthTicket::parse(text); }), message) << text;
 }
 
 TEST(Keyrings, AcceptWhatAnyOfTheirKeysSigned) {
@@ -101,9 +94,7 @@ TEST(Keyrings, AcceptWhatAnyOfTheirKeysSigned) {
 
 // Keys and signatures are those of the openssl program.
 struct OpenSsl : testing::Test {
-  std::string pattern = std::filesystem::temp_directory_path() / "auth-XXXXXX";
-  std::filesystem::path directory = mkdtemp(pattern.data());
-  ~OpenSsl() override { std::filesystem::remove_all(directory); }
+  sys::TemporaryDirectory directory;
 
   std::string file(const char* name, std::string_view content) {
     sys::replace_file_atomically(directory / name, content, {.mode = 0600}, false);
@@ -152,7 +143,7 @@ TEST(CsrfTokens, BelongToOneUserForATime) {
   Userid alice = Userid::parse("alice@pam"), bob = Userid::parse("bob@pam");
   std::string token = make_csrf_token(secret, alice);
   auto verify = [&](const Userid& user, std::string_view some) {
-    return failure([&] { verify_csrf_prevention_token(secret, user, some, kLoginAge); });
+    return outcome([&] { verify_csrf_prevention_token(secret, user, some, kLoginAge); });
   };
   EXPECT_EQ(verify(alice, token), "no error");
   EXPECT_EQ(verify(alice, "5f5e1000" + token.substr(8)), "no error");

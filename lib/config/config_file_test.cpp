@@ -6,6 +6,7 @@
 #include <sys/wait.h>
 
 #include "section-config/remote_sample.hpp"
+#include "sys/testing.hpp"
 
 namespace config {
 namespace {
@@ -18,14 +19,8 @@ sample::Remote remote(std::string id) {
 
 class ConfigFiles : public testing::Test {
  protected:
-  ConfigFiles() {
-    EXPECT_TRUE(mkdtemp(directory_.data()));
-    lock_path_ = directory_ + "/.lock";
-  }
-  ~ConfigFiles() override { std::filesystem::remove_all(directory_); }
-
   ConfigFile<Remotes> file(const std::string& name) {
-    paths_.push_back(directory_ + "/" + name);
+    paths_.push_back(directory_ / name);
     return {paths_.back().c_str(), lock_path_.c_str(), sections<sample::kRemotes>, user_preset, user_preset};
   }
   static sys::CreateOptions user_preset() { return {.mode = 0600}; }
@@ -34,10 +29,10 @@ class ConfigFiles : public testing::Test {
     return std::distance(std::filesystem::directory_iterator(directory_), std::filesystem::directory_iterator());
   }
 
-  std::string directory_ = testing::TempDir() + "config-XXXXXX";
+  const sys::TemporaryDirectory directory_;
 
  private:
-  std::string lock_path_;
+  const std::string lock_path_ = directory_ / ".lock";
   std::list<std::string> paths_;
 };
 

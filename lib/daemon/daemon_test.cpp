@@ -18,6 +18,8 @@
 #include "logging/log.hpp"
 #include "sys/fd.hpp"
 #include "sys/read.hpp"
+#include "sys/testing.hpp"
+#include "text/testing.hpp"
 
 using namespace std::chrono_literals;
 using testing::ContainsRegex;
@@ -26,11 +28,7 @@ namespace daemons {
 namespace {
 
 std::string failure(Async<JsonValue> work) {
-  try {
-    return "no error: " + async::run(std::move(work)).dump();
-  } catch (const std::exception& error) {
-    return error.what();
-  }
+  return outcome([&] { return "no error: " + async::run(std::move(work)).dump(); });
 }
 
 // One line from a client of any kind to this process's socket.
@@ -275,20 +273,14 @@ TEST_F(DaemonTest, InterruptEndsItAfterItsWork) {
 }
 
 TEST(PidFile, SaysWhatIsWrong) {
-  auto path = std::filesystem::temp_directory_path() / fmt::format("pid-{}", getpid());
-  auto read = [&]() -> std::string {
-    try {
-      return std::to_string(read_pid_file(path));
-    } catch (const Error& error) {
-      return error.message();
-    }
-  };
+  const sys::TemporaryDirectory directory;
+  const auto path = directory / "pid";
+  auto read = [&] { return outcome([&] { return std::to_string(read_pid_file(path)); }); };
   EXPECT_EQ(read(), fmt::format("unable to read \"{}\" - No such file or directory (os error 2)", path.string()));
   std::ofstream(path) << " 42\n";
   EXPECT_EQ(read(), "42");
   std::ofstream(path) << "x";
   EXPECT_EQ(read(), "could not parse pid - invalid digit found in string");
-  std::filesystem::remove(path);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "http/content_type.hpp"
 #include "http/deflate.hpp"
 #include "http/records.hpp"
+#include "text/testing.hpp"
 
 namespace http {
 namespace {
@@ -36,12 +37,7 @@ std::string read(Body body) {
 }
 
 std::string failure(Body body) {
-  try {
-    read(std::move(body));
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "no error";
+  return outcome([&] { read(std::move(body)); });
 }
 
 std::string noise(std::size_t size) {

@@ -9,6 +9,7 @@
 #include "http/deflate.hpp"
 #include "http/server.hpp"
 #include "http/testing.hpp"
+#include "text/testing.hpp"
 
 namespace http {
 namespace {
@@ -16,13 +17,8 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre, testing::HasSubstr, testing::Matcher, testing::Not;
 
-std::string error_of(auto&& call) {
-  try {
-    async::run(call());
-  } catch (const std::exception& error) {
-    return error.what();
-  }
-  return "";
+std::string failure(auto&& call) {
+  return outcome([&] { async::run(call()); });
 }
 
 class UnixSocketTest : public testing::Test {
@@ -88,8 +84,8 @@ TEST_F(UnixSocketTest, TakesAnAnswerThatComesEarly) {
 }
 
 TEST_F(UnixSocketTest, SaysWhyNobodyAnswers) {
-  EXPECT_EQ(error_of([&] { return send_over_unix_socket(path_, {}); }), "No such file or directory (os error 2)");
-  EXPECT_EQ(error_of([&] { return send_over_unix_socket("", {}); }), "empty path for unix socket");
+  EXPECT_EQ(failure([&] { return send_over_unix_socket(path_, {}); }), "No such file or directory (os error 2)");
+  EXPECT_EQ(failure([&] { return send_over_unix_socket("", {}); }), "empty path for unix socket");
   const int listener = listen();
   std::thread closing([listener] {
     const int connection = ::accept(listener, nullptr, nullptr);
@@ -97,7 +93,7 @@ TEST_F(UnixSocketTest, SaysWhyNobodyAnswers) {
     EXPECT_GT(::read(connection, request, sizeof request), 0);
     ::close(connection);
   });
-  EXPECT_EQ(error_of([&] { return send_over_unix_socket(path_, {}); }),
+  EXPECT_EQ(failure([&] { return send_over_unix_socket(path_, {}); }),
             "the connection was closed before an answer came");
   closing.join();
   ::close(listener);
@@ -113,7 +109,7 @@ TEST_F(UnixSocketTest, SaysWhyTheRequestCouldNotBeSent) {
   };
   Request request{.method = "POST"};
   request.body = Body(std::make_unique<Broken>());
-  EXPECT_EQ(error_of([&] { return ask(read, std::move(request)); }), "the disk is gone");
+  EXPECT_EQ(failure([&] { return ask(read, std::move(request)); }), "the disk is gone");
 }
 
 // A server that follows a script: for each connection, what it answers to each request before it closes.
@@ -164,7 +160,7 @@ std::string answer(std::string_view body, std::string_view header = "") {
 }
 
 // The answer, or "error: " and why there is none.
-Async<std::string> outcome(SimpleHttpClient client, Request request) {
+Async<std::string> fetch_or_error(SimpleHttpClient client, Request request) {
   try {
     co_return co_await fetch(std::move(client), std::move(request));
   } catch (const std::exception& error) {
@@ -177,14 +173,14 @@ TEST(Client, KeepsConnectionsAndRepeatsOnlyWhatReads) {
   async::run([](const Scripted& server) -> Async<void> {
     const SimpleHttpClient client;
     const auto get = [&](std::string_view target) {
-      return outcome(client, {.target = server.url(target), .headers = {{"User-Agent", "other"}}});
+      return fetch_or_error(client, {.target = server.url(target), .headers = {{"User-Agent", "other"}}});
     };
     EXPECT_EQ(co_await get("/1?a=b"), "200 1");
     EXPECT_EQ(co_await get("/2"), "200 2");
     co_await async::sleep(50ms);  // the server closes the connection while nothing happens
     EXPECT_EQ(co_await get("/3"), "200 3");
     EXPECT_EQ(co_await get("/4"), "200 4");  // and now as the request arrives
-    EXPECT_EQ(co_await outcome(client, {.method = "POST", .target = server.url("/5")}),
+    EXPECT_EQ(co_await fetch_or_error(client, {.method = "POST", .target = server.url("/5")}),
               "error: the connection was closed before an answer came");
   }(server));
   const auto head = [&](std::string_view line, std::string_view rest = "") {
@@ -201,9 +197,9 @@ TEST(Client, DecodesDeflatedBodiesOnly) {
                    {answer("x", "Content-Encoding: gzip\r\n")}});
   async::run([](const Scripted& server) -> Async<void> {
     const SimpleHttpClient client;
-    EXPECT_EQ(co_await outcome(client, {.target = server.url("/")}), "200 hello");
-    EXPECT_EQ(co_await outcome(client, {.target = server.url("/")}), "error: Unknown encoding format: Deflate");
-    EXPECT_EQ(co_await outcome(client, {.target = server.url("/")}), "error: Unknown encoding format: gzip");
+    EXPECT_EQ(co_await fetch_or_error(client, {.target = server.url("/")}), "200 hello");
+    EXPECT_EQ(co_await fetch_or_error(client, {.target = server.url("/")}), "error: Unknown encoding format: Deflate");
+    EXPECT_EQ(co_await fetch_or_error(client, {.target = server.url("/")}), "error: Unknown encoding format: gzip");
   }(server));
 }
 
@@ -212,7 +208,7 @@ TEST(Client, GoesThroughProxies) {
     Scripted proxy({std::move(answers)});
     ProxySettings settings = parse_proxy_url(fmt::format("http://me:secret@127.0.0.1:{}", proxy.port()));
     settings.always_tunnel = tunnel;
-    std::string result = async::run(outcome(SimpleHttpClient({.proxy = settings}), {.target = std::move(url)}));
+    std::string result = async::run(fetch_or_error(SimpleHttpClient({.proxy = settings}), {.target = std::move(url)}));
     for (const std::string& request : proxy.requests) result += "|" + request;
     return result;
   };
@@ -236,14 +232,7 @@ TEST(Proxy, HasAFormInTheConfiguration) {
   EXPECT_EQ(proxy.port, 1080);
   EXPECT_EQ(proxy_url_string(proxy), "http://u:p%40@[::1]:1080");
   EXPECT_EQ(proxy_url_string(parse_proxy_url("host:3128")), "http://host:3128");
-  const auto failure = [](std::string_view text) -> std::string {
-    try {
-      parse_proxy_url(text);
-    } catch (const Error& error) {
-      return error.message();
-    }
-    return "";
-  };
+  const auto failure = [](std::string_view text) { return outcome([&] { parse_proxy_url(text); }); };
   EXPECT_EQ(failure("https://host"), "parse_proxy_url failed: unsupported proxy scheme 'https'");
   EXPECT_EQ(failure("/path"), "parse_proxy_url failed: missing proxy authority");
   EXPECT_THAT(failure("http://u:secret@host:99999"), Not(HasSubstr("secret")));
@@ -279,8 +268,8 @@ class TrustTest : public testing::Test {
         std::make_shared<TlsAcceptorSlot>(folder_ / (certificate + ".key"), folder_ / (certificate + ".pem"));
     const auto service = [](Request) -> Async<Response> { co_return Response{.body = "ok"}; };
     async::spawn(serve_tls(listener.descriptor, slot, service, {}, async::Latch()));
-    co_return co_await outcome(SimpleHttpClient({.tls = std::move(options)}),
-                               {.target = fmt::format("https://127.0.0.1:{}/", listener.port)});
+    co_return co_await fetch_or_error(SimpleHttpClient({.tls = std::move(options)}),
+                                      {.target = fmt::format("https://127.0.0.1:{}/", listener.port)});
   }
 
   static inline std::filesystem::path folder_;

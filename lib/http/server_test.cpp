@@ -9,7 +9,7 @@
 #include <thread>
 #include <unistd.h>
 
-#include "text/error.hpp"
+#include "text/testing.hpp"
 
 namespace http {
 namespace {
@@ -331,14 +331,7 @@ TEST_F(TlsTest, ExchangesItsCertificate) {
   EXPECT_EQ(old.certificate_name(), "first");
   old.send("GET /a HTTP/1.1\r\n\r\n").read_to("/a");
 
-  const auto failure = [this] {
-    try {
-      tls_->reload();
-    } catch (const Error& error) {
-      return error.message();
-    }
-    return std::string();
-  };
+  const auto failure = [this] { return outcome([&] { tls_->reload(); }); };
   std::filesystem::copy(folder_ / "key", folder_ / "saved");
   make_certificate("third");
   std::filesystem::rename(folder_ / "saved", folder_ / "key");

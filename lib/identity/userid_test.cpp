@@ -3,17 +3,14 @@
 #include <gmock/gmock.h>
 
 #include "schema/verify.hpp"
+#include "text/testing.hpp"
 
 namespace identity {
 namespace {
 
 template <class T>
 std::string parsed(std::string_view text) {
-  try {
-    return T::parse(text).to_string();
-  } catch (const Error& error) {
-    return error.message();
-  }
+  return outcome([&] { return T::parse(text).to_string(); });
 }
 
 TEST(Identities, SplitAtTheLastSigns) {

@@ -3,17 +3,13 @@
 
 #include "json/reader.hpp"
 #include "json/writer.hpp"
+#include "text/testing.hpp"
 
 namespace json {
 namespace {
 
 std::string failure(std::string_view text) {
-  try {
-    parse(text);
-    return "no error";
-  } catch (const Error& error) {
-    return error.message();
-  }
+  return outcome([&] { parse(text); });
 }
 
 TEST(Json, ReadsAndWritesTheSameValues) {

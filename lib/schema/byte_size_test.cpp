@@ -2,18 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include "text/testing.hpp"
+
 namespace schema {
 namespace {
 
 TEST(ByteSizes, AreReadAsPeopleWriteThem) {
   auto read = [](std::string_view text) {
-    try {
+    return outcome([&] {
       ByteSize size = ByteSize::parse(text);
       EXPECT_EQ(ByteSize::parse(size.to_string()).bytes(), size.bytes());
       return fmt::format("{} = {}", size.to_string(), size.bytes());
-    } catch (const Error& error) {
-      return error.message();
-    }
+    });
   };
   std::pair<std::string_view, std::string_view> cases[] = {
       {"512MiB", "512 MiB = 536870912"},

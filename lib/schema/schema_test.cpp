@@ -6,6 +6,7 @@
 #include "schema/text_members.hpp"
 #include "schema/update.hpp"
 #include "schema/verify.hpp"
+#include "text/testing.hpp"
 
 using testing::ElementsAre;
 
@@ -143,14 +144,6 @@ struct schema::describe<UpdateServer> {
 
 namespace schema {
 namespace {
-
-std::string outcome(auto f) {
-  try {
-    return f();
-  } catch (const Error& error) {
-    return error.message();
-  }
-}
 
 // Reads from the text and from the parsed value; both must agree but for the position.
 template <class T>

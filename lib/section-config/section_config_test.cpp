@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "section-config/remote_sample.hpp"
+#include "text/testing.hpp"
 
 using testing::ElementsAre;
 
@@ -34,11 +35,7 @@ constexpr auto kUsers = section_config<std::variant<User, Token>>({{"user", "use
 
 template <class Config>
 std::string rewrite(const Config& config, std::string_view text) {
-  try {
-    return write_section_config(config, "a.cfg", parse_section_config(config, "a.cfg", text));
-  } catch (const Error& error) {
-    return error.message();
-  }
+  return outcome([&] { return write_section_config(config, "a.cfg", parse_section_config(config, "a.cfg", text)); });
 }
 
 TEST(SectionConfig, WritesWhatItReads) {
@@ -82,11 +79,7 @@ TEST(SectionConfig, RefusesToWriteWhatWouldNotReadBack) {
   auto write = [](const std::string& id, std::variant<User, Token> record) {
     SectionConfigData<std::variant<User, Token>> data;
     data.insert(id, std::move(record));
-    try {
-      return write_section_config(kUsers, "a.cfg", data);
-    } catch (const Error& error) {
-      return error.message();
-    }
+    return outcome([&] { return write_section_config(kUsers, "a.cfg", data); });
   };
   std::string failed = "writing \"a.cfg\" failed: ";
   EXPECT_EQ(write("a@b", User{"a@b", "x\n\tadmin 1"}),

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "schema/record.hpp"
+#include "text/testing.hpp"
 
 struct Settings {
   std::optional<std::string> proxy, name;
@@ -32,11 +33,7 @@ namespace {
 
 template <class T>
 std::string read(std::string_view text) {
-  try {
-    return json::to_text(parse_simple_config(schema::describe<T>::record.schema, text));
-  } catch (const Error& error) {
-    return error.message();
-  }
+  return outcome([&] { return json::to_text(parse_simple_config(schema::describe<T>::record.schema, text)); });
 }
 
 TEST(SimpleConfig, Reads) {
@@ -55,11 +52,7 @@ TEST(SimpleConfig, Reads) {
 
 TEST(SimpleConfig, Writes) {
   auto write = [](std::string_view json) {
-    try {
-      return write_simple_config(schema::describe<Settings>::record.schema, json::parse(json));
-    } catch (const Error& error) {
-      return error.message();
-    }
+    return outcome([&] { return write_simple_config(schema::describe<Settings>::record.schema, json::parse(json)); });
   };
   std::pair<std::string_view, std::string_view> cases[] = {
       {"{}", ""},

@@ -5,6 +5,7 @@
 
 #include "sys/time.hpp"
 #include "text/error.hpp"
+#include "text/testing.hpp"
 
 namespace sys {
 namespace {
@@ -67,14 +68,7 @@ TEST_F(Calendar, RefusesWhatIsNoEvent) {
                {"someday 10:00", "unable to parse calendar event at 'someday 10:00' - weekday"},
                {"10:00 x", "unable to parse calendar event at ' x' - unexpected text"},
                {"1-2-3-4", "unable to parse calendar event at '-4' - expected a number"}};
-  for (const auto& [text, message] : cases) {
-    try {
-      parse_calendar_event(text);
-      ADD_FAILURE() << text;
-    } catch (const Error& error) {
-      EXPECT_EQ(error.message(), message);
-    }
-  }
+  for (const auto& [text, message] : cases) EXPECT_EQ(outcome([&] { parse_calendar_event(text); }), message);
 }
 
 }  // namespace

@@ -15,7 +15,9 @@
 #include "sys/password.hpp"
 #include "sys/read.hpp"
 #include "sys/rotation.hpp"
+#include "sys/testing.hpp"
 #include "text/error.hpp"
+#include "text/testing.hpp"
 #include "text/utf8.hpp"
 
 using namespace std::chrono_literals;
@@ -31,12 +33,6 @@ namespace fs = std::filesystem;
 
 class Files : public testing::Test {
  protected:
-  Files() {
-    std::string pattern = fs::temp_directory_path() / "sys-test-XXXXXX";
-    directory_ = mkdtemp(pattern.data());
-  }
-  ~Files() override { fs::remove_all(directory_); }
-
   std::vector<std::string> names() const {
     std::vector<std::string> found;
     for (const auto& entry : fs::directory_iterator(directory_)) found.push_back(entry.path().filename());
@@ -46,17 +42,8 @@ class Files : public testing::Test {
     replace_file_atomically(directory_ / name, text, {}, false);
   }
 
-  fs::path directory_;
+  const TemporaryDirectory directory_;
 };
-
-std::string failure(auto f) {
-  try {
-    f();
-    return "no error";
-  } catch (const Error& error) {
-    return error.message();
-  }
-}
 
 // Runs f in a process of its own.
 pid_t start(auto f) {
@@ -80,11 +67,11 @@ TEST_F(Files, AreReplacedWholeWithModeAndOwner) {
   EXPECT_EQ(read_file(file), "");
   EXPECT_EQ(mode_of(file), 0644u);
   EXPECT_THAT(names(), ElementsAre("remotes.cfg"));
-  EXPECT_THAT(failure([&] { replace_file_atomically(directory_ / "no" / "a.cfg", "", {}, false); }),
+  EXPECT_THAT(outcome([&] { replace_file_atomically(directory_ / "no" / "a.cfg", "", {}, false); }),
               MatchesRegex("mkstemp \".*/no/a.tmp_XXXXXX\" failed: ENOENT: No such file or directory"));
   EXPECT_EQ(read_file_if_exists(directory_ / "no"), std::nullopt);
   fs::create_symlink("nowhere", directory_ / "link");
-  EXPECT_THAT(failure([&] { open_or_create_file(directory_ / "link", {}); }),
+  EXPECT_THAT(outcome([&] { open_or_create_file(directory_ / "link", {}); }),
               MatchesRegex("open \".*/link\" failed - ENOENT: No such file or directory"));
 }
 
@@ -124,17 +111,17 @@ TEST_F(Files, LocksGiveUpInTime) {
   auto held = open_file_locked(directory_ / "lock", 0s, LockKind::kShared, {});
   auto shared = open_file_locked(directory_ / "lock", 0s, LockKind::kShared, {});
   auto started = std::chrono::steady_clock::now();
-  EXPECT_THAT(failure([&] { open_file_locked(directory_ / "lock", 100ms, LockKind::kExclusive, {}); }),
+  EXPECT_THAT(outcome([&] { open_file_locked(directory_ / "lock", 100ms, LockKind::kExclusive, {}); }),
               MatchesRegex("Unable to acquire lock \".*/lock\" - Interrupted system call \\(os error 4\\)"));
   EXPECT_GE(std::chrono::steady_clock::now() - started, 100ms);
-  EXPECT_THAT(failure([&] { open_file_locked(directory_ / "lock", 0s, LockKind::kExclusive, {}); }),
+  EXPECT_THAT(outcome([&] { open_file_locked(directory_ / "lock", 0s, LockKind::kExclusive, {}); }),
               HasSubstr("os error 11"));
   std::thread release([&] {
     std::this_thread::sleep_for(20ms);
     held.reset();
     shared.reset();
   });
-  EXPECT_EQ(failure([&] { open_file_locked(directory_ / "lock", 10s, LockKind::kExclusive, {}); }), "no error");
+  EXPECT_EQ(outcome([&] { open_file_locked(directory_ / "lock", 10s, LockKind::kExclusive, {}); }), "no error");
   release.join();
 }
 
@@ -143,7 +130,7 @@ TEST_F(Files, DirectoriesAreCreatedAndChecked) {
   EXPECT_FALSE(create_path(directory_ / "a" / "b", {}, {.mode = 0700}));
   EXPECT_EQ(mode_of(directory_ / "a"), 0700u);
   EXPECT_EQ(mode_of(directory_ / "a" / "b"), 0750u);
-  EXPECT_THAT(failure([&] { create_directory_checked(directory_ / "a", {.mode = 0755}, true); }),
+  EXPECT_THAT(outcome([&] { create_directory_checked(directory_ / "a", {.mode = 0755}, true); }),
               MatchesRegex("bad permissions on \".*/a\" \\(0o700 != 0o755\\)"));
   create_directory_checked(directory_ / "a", {.mode = 0755}, false);
   EXPECT_EQ(mode_of(directory_ / "a"), 0755u);
@@ -195,7 +182,7 @@ TEST_F(Files, RotationMovesCompressesAndTrims) {
 TEST(Commands, ReturnTheirOutputOrSayWhatWentWrong) {
   auto run = [](std::vector<std::string> arguments, std::string input = "", std::function<bool(int)> accepts = {}) {
     std::string output;
-    std::string error = failure([&] { output = run_command({std::move(arguments), std::move(input), {}, accepts}); });
+    std::string error = outcome([&] { output = run_command({std::move(arguments), std::move(input), {}, accepts}); });
     return error == "no error" ? output : error;
   };
   std::string large(1'000'000, 'x');
@@ -218,9 +205,9 @@ TEST(Commands, EndAtTheirLimitsWithAllThatTheyStarted) {
   ASSERT_EQ(pipe(ends), 0);
   Fd alive(ends[0]), held(ends[1]);
   for (const char* script : {"sleep 60 & sleep 60", "yes & wait"})
-    EXPECT_THAT(failure([&] { execute({.arguments = {"sh", "-c", script}, .time_limit = 100ms}); }),
+    EXPECT_THAT(outcome([&] { execute({.arguments = {"sh", "-c", script}, .time_limit = 100ms}); }),
                 MatchesRegex("command .* failed - no end within 100ms"));
-  EXPECT_THAT(failure([] { execute({.arguments = {"yes"}, .size_limit = 100'000}); }),
+  EXPECT_THAT(outcome([] { execute({.arguments = {"yes"}, .size_limit = 100'000}); }),
               HasSubstr("output of more than 100000 bytes"));
   held.reset();
   char byte;
@@ -230,7 +217,7 @@ TEST(Commands, EndAtTheirLimitsWithAllThatTheyStarted) {
 TEST(Commands, AreNoSuccessWhereTheirEndIsUnknown) {
   pid_t child = start([] {
     signal(SIGCHLD, SIG_IGN);
-    _exit(failure([] { run_command({.arguments = {"false"}}); }) == "no error");
+    _exit(outcome([] { run_command({.arguments = {"false"}}); }) == "no error");
   });
   int status = 0;
   waitpid(child, &status, 0);
@@ -241,9 +228,9 @@ TEST(Passwords, VerifyAgainstTheirHashes) {
   std::string hash = hash_password_yescrypt("secret");
   EXPECT_TRUE(hash.starts_with("$y$"));
   EXPECT_NE(hash, hash_password_yescrypt("secret"));
-  EXPECT_EQ(failure([&] { verify_crypt_password("secret", hash); }), "no error");
-  EXPECT_EQ(failure([&] { verify_crypt_password("Secret", hash); }), "invalid credentials");
-  EXPECT_EQ(failure([&] { verify_crypt_password("secret", "*"); }), "internal error: crypt_r returned invalid hash");
+  EXPECT_EQ(outcome([&] { verify_crypt_password("secret", hash); }), "no error");
+  EXPECT_EQ(outcome([&] { verify_crypt_password("Secret", hash); }), "invalid credentials");
+  EXPECT_EQ(outcome([&] { verify_crypt_password("secret", "*"); }), "internal error: crypt_r returned invalid hash");
   EXPECT_EQ(sha256_hex(""), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
 }
 

@@ -7,8 +7,10 @@
 #include "sys/host.hpp"
 #include "sys/process.hpp"
 #include "sys/statistics.hpp"
+#include "sys/testing.hpp"
 #include "sys/zfs.hpp"
 #include "text/error.hpp"
+#include "text/testing.hpp"
 
 namespace sys {
 namespace {
@@ -20,22 +22,17 @@ using testing::Pair;
 // A root directory with recorded files.
 class Proc : public testing::Test {
  protected:
-  ~Proc() override { std::filesystem::remove_all(root_); }
-
   void record(const std::string& path, std::string_view content) {
     std::filesystem::create_directories(std::filesystem::path(root_ + path).parent_path());
     std::ofstream(root_ + path) << content;
   }
-  std::string error_of(auto read) {
-    try {
-      read(root_);
-    } catch (const Error& error) {
-      return error.message();
-    }
-    return "no error";
+
+  std::string failure(auto read) {
+    return outcome([&] { read(root_); });
   }
 
-  std::string root_ = fmt::format("{}sys-{}", testing::TempDir(), getpid());
+  const TemporaryDirectory directory_;
+  const std::string root_ = directory_;
 };
 
 TEST_F(Proc, CpuInfo) {
@@ -55,9 +52,9 @@ TEST_F(Proc, CpuInfo) {
   record("/proc/cpuinfo", "flags: fpu vmx\n");
   EXPECT_FALSE(read_proc_cpuinfo(root_).hvm);
   record("/proc/cpuinfo", "processor\n");
-  EXPECT_EQ(error_of(read_proc_cpuinfo), "Error while parsing '/proc/cpuinfo'");
+  EXPECT_EQ(failure(read_proc_cpuinfo), "Error while parsing '/proc/cpuinfo'");
   record("/proc/cpuinfo", "physical id: 256\n");
-  EXPECT_EQ(error_of(read_proc_cpuinfo), "number too large to fit in target type");
+  EXPECT_EQ(failure(read_proc_cpuinfo), "number too large to fit in target type");
 }
 
 TEST_F(Proc, MemInfo) {
@@ -74,18 +71,18 @@ TEST_F(Proc, MemInfo) {
 }
 
 TEST_F(Proc, SmallFiles) {
-  EXPECT_EQ(error_of(read_proc_uptime),
+  EXPECT_EQ(failure(read_proc_uptime),
             fmt::format("unable to read \"{}/proc/uptime\" - No such file or directory (os error 2)", root_));
   record("/proc/uptime", "350735.47 234388.90\n");
   EXPECT_EQ(read_proc_uptime(root_).uptime, 350735.47);
   EXPECT_EQ(read_proc_uptime(root_).idle, 234388.9);
   record("/proc/uptime", "350735.47\n");
-  EXPECT_EQ(error_of(read_proc_uptime), "Error while parsing '/proc/uptime'");
+  EXPECT_EQ(failure(read_proc_uptime), "Error while parsing '/proc/uptime'");
 
   record("/proc/loadavg", "0.5 1.25 2 1/80 99\n");
   EXPECT_THAT(read_proc_loadavg(root_), ElementsAre(0.5, 1.25, 2));
   record("/proc/loadavg", "0.5 1.25");
-  EXPECT_EQ(error_of(read_proc_loadavg), "missing field in /proc/loadavg");
+  EXPECT_EQ(failure(read_proc_loadavg), "missing field in /proc/loadavg");
 
   record("/proc/net/dev", "Inter-|\n face |\n    lo: 1 2 3 4 5 6 7 8 9 10 11\n  eth0: 11 0 0 0 0 0 0 0 19 0\n");
   auto devices = read_proc_net_dev(root_);
@@ -94,7 +91,7 @@ TEST_F(Proc, SmallFiles) {
   EXPECT_EQ(devices[1].receive, 11u);
   EXPECT_EQ(devices[1].transmit, 19u);
   record("/proc/net/dev", "\n\neth0: 1 2 3 4 5 6 7 8\n");
-  EXPECT_EQ(error_of(read_proc_net_dev), "Error while parsing '/proc/net/dev'");
+  EXPECT_EQ(failure(read_proc_net_dev), "Error while parsing '/proc/net/dev'");
 }
 
 TEST_F(Proc, Stat) {
@@ -105,11 +102,11 @@ TEST_F(Proc, Stat) {
   EXPECT_EQ(stat.cpus, 2u);
   EXPECT_DOUBLE_EQ(stat.cpu, 1 - 40. / 360);
   record("/proc/stat", "cpu  1 2 3 4 5 6 7 8 9\n");
-  EXPECT_EQ(error_of(read_proc_stat), "missing 'guest_nice' in /proc/stat");
+  EXPECT_EQ(failure(read_proc_stat), "missing 'guest_nice' in /proc/stat");
   record("/proc/stat", "cpu  1 2 x\n");
-  EXPECT_EQ(error_of(read_proc_stat), "error parsing system: invalid digit found in string");
+  EXPECT_EQ(failure(read_proc_stat), "error parsing system: invalid digit found in string");
   record("/proc/stat", "cpu0  1 2 3\n");
-  EXPECT_EQ(error_of(read_proc_stat), "failed to find 'cpu' line in /proc/stat");
+  EXPECT_EQ(failure(read_proc_stat), "failed to find 'cpu' line in /proc/stat");
 }
 
 TEST(CpuUsage, SharesOfTheTimeBetweenReadings) {
@@ -145,7 +142,7 @@ TEST_F(Proc, Process) {
   EXPECT_FALSE(check_process_running(42, 12346, root_));
   EXPECT_FALSE(check_process_running(43, 12345, root_));
   record("/proc/43/stat", kStatLine);
-  EXPECT_EQ(error_of([](auto& root) { read_proc_pid_stat(43, root); }),
+  EXPECT_EQ(outcome([&] { read_proc_pid_stat(43, root_); }),
             "unexpected pid for process: found pid 42 in /proc/43/stat");
 
   struct {
@@ -158,7 +155,7 @@ TEST_F(Proc, Process) {
       {"1 (a S", "missing ')' in /proc/PID/stat"},
       {"1 (a) SS 1", "invalid 'status' in /proc/PID/stat"},
       {"1 (a) S 7 1 1 0 -1 0 1 2 3 4 11 12 5 6 20 0 3 0 1 4 100", "missing 'it_real_value' in /proc/PID/stat"}};
-  for (const auto& [line, message] : wrong) EXPECT_EQ(error_of([&](auto&) { parse_proc_pid_stat(line); }), message);
+  for (const auto& [line, message] : wrong) EXPECT_EQ(outcome([&] { parse_proc_pid_stat(line); }), message);
 }
 
 TEST(Process, ZombiesDontRun) {
@@ -187,11 +184,11 @@ TEST_F(Proc, Mounts) {
   EXPECT_EQ(mounts.at(5).mount_source, std::nullopt);
   EXPECT_FALSE(read_mountinfo().empty());
 
-  EXPECT_EQ(error_of([](auto&) { parse_mountinfo("1 2 3"); }),
+  EXPECT_EQ(outcome([] { parse_mountinfo("1 2 3"); }),
             "failed to parse mount info line: [49, 32, 50, 32, 51]\n    error: expected 'major:minor' format");
-  EXPECT_THAT(error_of([](auto&) { parse_mountinfo("1 2 3:4 / / rw -"); }),
+  EXPECT_THAT(outcome([] { parse_mountinfo("1 2 3:4 / / rw -"); }),
               testing::EndsWith("error: incomplete mountinfo line"));
-  EXPECT_THAT(error_of([](auto&) { parse_mountinfo("1 2 3:4 / / rw - a b c d"); }),
+  EXPECT_THAT(outcome([] { parse_mountinfo("1 2 3:4 / / rw - a b c d"); }),
               testing::EndsWith("error: excess data in mountinfo line"));
 }
 
@@ -216,11 +213,11 @@ TEST_F(Proc, ZfsDatasets) {
         dataset, reads);
   };
   auto read = [](const std::string& root) { read_zfs_dataset_io_stats("rpool/ROOT/a", root); };
-  EXPECT_EQ(error_of(read), "No such file or directory (os error 2)");
+  EXPECT_EQ(failure(read), "No such file or directory (os error 2)");
   record(pool + "state", "ONLINE\n");
   record(pool + "objset-0xg", "no counters");
   record(pool + "objset-0x1F", content("rpool/ROOT/b", "5"));
-  EXPECT_EQ(error_of(read), "could not find objset id for dataset");
+  EXPECT_EQ(failure(read), "could not find objset id for dataset");
   record(pool + "objset-0x36", content("rpool/ROOT/a", "-5"));
   DiskIoStats stats = read_zfs_dataset_io_stats("rpool/ROOT/a", root_);
   EXPECT_EQ(stats.reads, 0u);
@@ -231,10 +228,10 @@ TEST_F(Proc, ZfsDatasets) {
 
   // A dataset that was made anew has another file.
   std::filesystem::rename(root_ + pool + "objset-0x36", root_ + pool + "objset-0x40");
-  EXPECT_EQ(error_of(read), "could not parse 'objset-0x36' stat file");
-  EXPECT_EQ(error_of(read), "no error");
+  EXPECT_EQ(failure(read), "could not parse 'objset-0x36' stat file");
+  EXPECT_EQ(failure(read), "no error");
   record(pool + "objset-0x40", "\n\nreads 4\n");
-  EXPECT_EQ(error_of(read), "no value found");
+  EXPECT_EQ(failure(read), "no value found");
 }
 
 }  // namespace

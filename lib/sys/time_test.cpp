@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "text/error.hpp"
+#include "text/testing.hpp"
 
 namespace sys {
 namespace {
@@ -19,15 +20,6 @@ class Time : public testing::Test {
     tzset();
   }
 };
-
-std::string error_of(auto&& body) {
-  try {
-    body();
-  } catch (const Error& error) {
-    return error.message();
-  }
-  return "no error";
-}
 
 TEST_F(Time, ClockCanBeStopped) {
   {
@@ -51,9 +43,9 @@ TEST_F(Time, Texts) {
   use_zone("UTC");
   EXPECT_EQ(epoch_to_rfc3339(0), "1970-01-01T00:00:00+00:00");
 
-  EXPECT_EQ(error_of([] { epoch_to_rfc3339_utc(253'402'300'800); }), "epoch_to_rfc3339_utc: wrong year '10000'");
-  EXPECT_EQ(error_of([] { epoch_to_rfc3339(INT64_MAX); }), "libc::localtime failed for '9223372036854775807'");
-  EXPECT_EQ(error_of([] { strftime_local("", 0); }), "strftime: result len is 0 (string too large)");
+  EXPECT_EQ(outcome([] { epoch_to_rfc3339_utc(253'402'300'800); }), "epoch_to_rfc3339_utc: wrong year '10000'");
+  EXPECT_EQ(outcome([] { epoch_to_rfc3339(INT64_MAX); }), "libc::localtime failed for '9223372036854775807'");
+  EXPECT_EQ(outcome([] { strftime_local("", 0); }), "strftime: result len is 0 (string too large)");
 }
 
 TEST_F(Time, ParsesRfc3339) {
@@ -78,7 +70,7 @@ TEST_F(Time, ParsesRfc3339) {
              {"2024-01-01T00:00:00+01-00", "unexpected char at pos 22"},
              {"1969-12-31T23:59:59Z", "libc::timegm failed for 1969-12-31T23:59:59"}};
   for (const auto& [text, cause] : bad)
-    EXPECT_EQ(error_of([&] { parse_rfc3339(text); }),
+    EXPECT_EQ(outcome([&] { parse_rfc3339(text); }),
               fmt::format("failed to parse rfc3339 timestamp (\"{}\") - {}", text, cause));
 }
 

@@ -6,6 +6,7 @@
 #include "templates/page_grammar.hpp"
 #include "templates/page_templates.hpp"
 #include "text/error.hpp"
+#include "text/testing.hpp"
 
 namespace templates {
 namespace {
@@ -53,12 +54,7 @@ TEST(Pages, MalformedOnesAreRefusedWithTheLine) {
       {"{{> nowhere}}", "line 1: there is no part 'nowhere'"},
       {"{{#*inline \"a\"}}{{> a}}{{/inline}}", "line 1: there is no part 'a'"},
   };
-  for (const auto& [page, message] : cases) try {
-      parse_page(page);
-      ADD_FAILURE() << page;
-    } catch (const Error& error) {
-      EXPECT_EQ(error.message(), message) << page;
-    }
+  for (const auto& [page, message] : cases) EXPECT_EQ(outcome([&] { parse_page(page); }), message) << page;
   EXPECT_THROW(parse_page("{{nothing 1}}").render(kData), Error);
 }
 

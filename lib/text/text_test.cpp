@@ -6,6 +6,7 @@
 #include "text/quote.hpp"
 #include "text/regex.hpp"
 #include "text/system_error.hpp"
+#include "text/testing.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
 
@@ -32,27 +33,18 @@ TEST(Utf8, TrimsUnicodeWhiteSpaceAndSplitsLines) {
   EXPECT_THAT(split(",a,", ','), ElementsAre("", "a", ""));
 }
 
-std::string failure(auto f) {
-  try {
-    f();
-    return "no error";
-  } catch (const Error& error) {
-    return error.message();
-  }
-}
-
 TEST(Number, ReadsIntegersAndSaysWhatIsWrong) {
   EXPECT_EQ(parse_integer("+5"), 5);
   EXPECT_EQ(parse_integer("007"), 7);
   EXPECT_EQ(parse_integer("-9223372036854775808"), INT64_MIN);
   for (std::string_view wrong : {"+", "-", "+-5", "++5", " 5", "5 ", "0x5", "1_000"})
-    EXPECT_EQ(failure([&] { parse_integer(wrong); }), "invalid digit found in string") << wrong;
-  EXPECT_EQ(failure([] { parse_integer(""); }), "cannot parse integer from empty string");
-  EXPECT_EQ(failure([] { parse_integer("9223372036854775808"); }), "number too large to fit in target type");
-  EXPECT_EQ(failure([] { parse_integer("-9223372036854775809"); }), "number too small to fit in target type");
+    EXPECT_EQ(outcome([&] { parse_integer(wrong); }), "invalid digit found in string") << wrong;
+  EXPECT_EQ(outcome([] { parse_integer(""); }), "cannot parse integer from empty string");
+  EXPECT_EQ(outcome([] { parse_integer("9223372036854775808"); }), "number too large to fit in target type");
+  EXPECT_EQ(outcome([] { parse_integer("-9223372036854775809"); }), "number too small to fit in target type");
   EXPECT_EQ(parse_unsigned("+255", 255), 255u);
-  EXPECT_EQ(failure([] { parse_unsigned("256", 255); }), "number too large to fit in target type");
-  EXPECT_EQ(failure([] { parse_unsigned("-1"); }), "invalid digit found in string");
+  EXPECT_EQ(outcome([] { parse_unsigned("256", 255); }), "number too large to fit in target type");
+  EXPECT_EQ(outcome([] { parse_unsigned("-1"); }), "invalid digit found in string");
 }
 
 TEST(SystemError, HasTwoForms) {

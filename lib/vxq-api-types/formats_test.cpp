@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "text/error.hpp"
+#include "text/testing.hpp"
 
 namespace vxq {
 namespace {
@@ -82,14 +83,7 @@ TEST(Formats, SayWhatIsWrong) {
   };
   for (const Case& test : cases) {
     for (const std::string& text : test.good) EXPECT_NO_THROW(test.verify(text)) << text;
-    for (const auto& [text, message] : test.bad) {
-      try {
-        test.verify(text);
-        ADD_FAILURE() << text << " was accepted";
-      } catch (const Error& error) {
-        EXPECT_EQ(error.message(), message);
-      }
-    }
+    for (const auto& [text, message] : test.bad) EXPECT_EQ(outcome([&] { test.verify(text); }), message) << text;
   }
 }
 

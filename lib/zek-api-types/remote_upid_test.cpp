@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "text/error.hpp"
+#include "text/testing.hpp"
 
 namespace zek {
 namespace {
@@ -11,11 +11,7 @@ const std::string kOfCluster = "UPID:node1:0000000A:00001000:5F5E1000:qmstart:10
 const std::string kOfBackupServer = "UPID:node1:0000000A:00001000:00000001:5F5E1000:gc:store:root@pam:";
 
 std::string written(std::string_view text) {
-  try {
-    return RemoteUpid::parse(text).to_string();
-  } catch (const Error& error) {
-    return error.message();
-  }
+  return outcome([&] { return RemoteUpid::parse(text).to_string(); });
 }
 
 TEST(RemoteUpid, AlwaysSaysItsKind) {

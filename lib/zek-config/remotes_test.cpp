@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "sys/read.hpp"
+#include "sys/testing.hpp"
 
 namespace zek_config {
 namespace {
@@ -14,15 +15,12 @@ namespace {
 class RemotesTest : public testing::Test {
  protected:
   RemotesTest() {
-    std::string pattern = std::filesystem::temp_directory_path() / "remotes-XXXXXX";
-    directory_ = mkdtemp(pattern.data());
     file_.path = keep("remotes.cfg");
     shadow_.path = keep("remotes.shadow");
     file_.lock_path = shadow_.lock_path = keep(".lock");
     file_.preset = shadow_.preset = file_.lock_preset =
         shadow_.lock_preset = [] { return sys::CreateOptions{.mode = 0600}; };
   }
-  ~RemotesTest() override { std::filesystem::remove_all(directory_); }
 
   const char* keep(const char* name) { return paths_.emplace_back(directory_ / name).c_str(); }
   static Remote remote(const std::string& id, const std::string& token) {
@@ -34,7 +32,7 @@ class RemotesTest : public testing::Test {
     save_remotes_config(std::move(data), file_, shadow_);
   }
 
-  std::filesystem::path directory_;
+  const sys::TemporaryDirectory directory_;
   std::deque<std::string> paths_;
   RemotesFile file_ = remotes_file;
   ShadowFile shadow_ = shadow_file;

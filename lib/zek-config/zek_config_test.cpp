@@ -4,6 +4,8 @@
 
 #include "schema/update.hpp"
 #include "schema/verify.hpp"
+#include "sys/testing.hpp"
+#include "text/testing.hpp"
 #include "zek-config/config_version_cache.hpp"
 #include "zek-config/node_config.hpp"
 
@@ -24,28 +26,23 @@ namespace {
 
 class InDirectory : public testing::Test {
  protected:
-  InDirectory() { EXPECT_TRUE(mkdtemp(directory_.data())); }
-  ~InDirectory() override { std::filesystem::remove_all(directory_); }
-
-  std::string directory_ = "/dev/shm/zek-config-XXXXXX";
+  const sys::TemporaryDirectory directory_{"/dev/shm"};
 };
 using NodeConfigFile = InDirectory;
 using ConfigVersions = InDirectory;
 
 TEST_F(NodeConfigFile, TakesUpdates) {
-  std::string path = directory_ + "/node.cfg", lock_path = directory_ + "/.node.lck";
+  std::string path = directory_ / "node.cfg", lock_path = directory_ / ".node.lck";
   auto preset = [] { return sys::CreateOptions{}; };
   config::ConfigFile<NodeConfig> file{path.c_str(), lock_path.c_str(), node_config.codec, preset, preset};
-  auto update = [&](std::string_view json) -> std::string {
-    try {
+  auto update = [&](std::string_view json) {
+    return outcome([&] {
       JsonValue parameters = json::parse(json);
       schema::verify_json_object(schema::describe<UpdateNode>::record.schema, parameters);
       auto change = schema::from_value<UpdateNode>(parameters);
       file.edit(change.digest, [&](NodeConfig& config) { change.changes.apply(config); });
       return sys::read_file_if_exists(path).value();
-    } catch (const Error& error) {
-      return error.message();
-    }
+    });
   };
   std::ofstream(path) << "# by hand\nhttp-proxy: proxy\nhttp-proxy: http://proxy:3128\n";
   EXPECT_EQ(file.read().value.http_proxy()->port, 3128);
@@ -65,7 +62,7 @@ TEST_F(ConfigVersions, AreSharedByAllProcesses) {
   for (int process = 0; process < kProcesses; ++process) {
     if (fork() != 0) continue;
     [&]() noexcept {  // all find no file and race to create it
-      ConfigVersionCache cache(directory_ + "/a/b");
+      ConfigVersionCache cache(directory_ / "a/b");
       for (int i = 0; i < kSteps; ++i) cache.increase_remote_mapping_generation();
     }();
     _exit(0);
@@ -75,14 +72,14 @@ TEST_F(ConfigVersions, AreSharedByAllProcesses) {
     wait(&status);
     EXPECT_EQ(status, 0);
   }
-  ConfigVersionCache cache(directory_ + "/a/b");
+  ConfigVersionCache cache(directory_ / "a/b");
   EXPECT_EQ(cache.remote_mapping_generation(), kProcesses * kSteps);
   EXPECT_EQ(cache.increase_remote_mapping_generation(), kProcesses * kSteps + 1);
 }
 
 TEST_F(ConfigVersions, AreRefusedWhenDamaged) {
   for (std::string content : {std::string(), std::string(4096, 'x'), std::string("\x19\xC6\xA8\xE6\x9A\x84\x8F\x83")}) {
-    std::ofstream(directory_ + "/config-versions") << content;
+    std::ofstream(directory_ / "config-versions") << content;
     EXPECT_THROW(ConfigVersionCache{directory_}, Error);
   }
   EXPECT_THROW(ConfigVersionCache("/proc"), Error);
