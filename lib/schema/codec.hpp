@@ -5,6 +5,7 @@
 #include <concepts>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -144,6 +145,23 @@ struct ValueCodec<std::vector<T>> {
   static void write(json::Writer& out, const std::vector<T>& list) {
     out.begin_array();
     for (const T& element : list) ValueCodec<T>::write(out, element);
+    out.end_array();
+  }
+};
+
+template <class T>
+struct ValueCodec<std::set<T>> {
+  static constexpr Schema schema(std::string_view description) {
+    return ValueCodec<std::vector<T>>::schema(description);
+  }
+  static void read(json::Reader& in, const json::Token& token, std::set<T>& set) {
+    std::vector<T> list;
+    ValueCodec<std::vector<T>>::read(in, token, list);
+    set = {std::make_move_iterator(list.begin()), std::make_move_iterator(list.end())};
+  }
+  static void write(json::Writer& out, const std::set<T>& set) {
+    out.begin_array();
+    for (const T& element : set) ValueCodec<T>::write(out, element);
     out.end_array();
   }
 };
