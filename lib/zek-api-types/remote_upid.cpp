@@ -1,6 +1,5 @@
 #include "zek-api-types/remote_upid.hpp"
 
-#include "identity/upid.hpp"
 #include "schema/formats.hpp"
 
 namespace zek {
@@ -60,6 +59,11 @@ vxq::VxqUpid RemoteUpid::vxq_upid() const {
   if (remote_type == RemoteType::vxq) return vxq::VxqUpid::parse(upid);
   identity::Upid::parse(upid);
   throw Error("got a DQZ UPID when expecting a VXQ UPID");
+}
+
+std::variant<vxq::VxqUpid, identity::Upid> RemoteUpid::parse_upid() const {
+  if (remote_type == RemoteType::vxq) return vxq::VxqUpid::parse(upid);
+  return identity::Upid::parse(upid);
 }
 
 }  // namespace zek

@@ -1,5 +1,8 @@
 // How the console names a task that runs on a remote: vxq:cluster-1!UPID:node1:…
 #pragma once
+#include <variant>
+
+#include "identity/upid.hpp"
 #include "vxq-api-types/upid.hpp"
 #include "zek-api-types/enumerations.hpp"
 
@@ -18,6 +21,7 @@ struct RemoteUpid {
   // Throws unless the task runs on this remote.
   void check_owner(std::string_view id, RemoteType type) const;
   vxq::VxqUpid vxq_upid() const;
+  std::variant<vxq::VxqUpid, identity::Upid> parse_upid() const;  // in the form of its kind of remote
 
   auto operator<=>(const RemoteUpid&) const = default;
 };

@@ -6,6 +6,7 @@
 #include "server/src/jobs/node_mapping.hpp"
 #include "server/src/jobs/periodic.hpp"
 #include "server/src/jobs/resource_refresh.hpp"
+#include "server/src/remote_tasks/refresh.hpp"
 
 namespace server {
 
@@ -21,6 +22,7 @@ void start_background_jobs() {
   start_log_rotation();
   start_node_mapping();
   start_resource_refresh();
+  remote_tasks::start_remote_tasks_loop();
   start_memory_release();
 }
 

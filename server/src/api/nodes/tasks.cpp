@@ -9,12 +9,12 @@
 #include "daemon/worker_task.hpp"
 #include "http/file_body.hpp"
 #include "logging/log.hpp"
+#include "server/src/api/task_list.hpp"
 #include "server/src/api/task_log.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
-#include "zek-api-types/enumerations.hpp"
 
 using namespace router;
 
@@ -26,33 +26,8 @@ using daemons::TaskListEntry;
 using daemons::TaskState;
 using identity::Authid;
 using identity::Upid;
-using zek::TaskStateType;
 
 constexpr std::array<std::string_view, 2> kTasksPath{"system", "tasks"};
-
-struct TaskFilters {
-  std::uint64_t start = 0;
-  std::uint64_t limit = 50;  // 0 is no limit
-  bool errors = false;
-  bool running = false;
-  std::optional<std::string> userfilter;
-  std::optional<std::int64_t> since, until;
-  std::optional<std::string> typefilter;
-  std::optional<std::vector<TaskStateType>> statusfilter;
-};
-
-struct TaskListItem {
-  std::string upid;
-  std::string node = "localhost";
-  std::int64_t pid = 0;
-  std::uint64_t pstart = 0;
-  std::int64_t starttime = 0;
-  std::string worker_type;
-  std::optional<std::string> worker_id;
-  std::string user;
-  std::optional<std::int64_t> endtime;
-  std::optional<std::string> status;
-};
 
 struct TaskParameter {
   Upid upid;
@@ -100,37 +75,9 @@ void check_task_access(const Authid& caller, const Upid& upid) {
   if (!(held & access_control::kSystemAudit)) throw Error("task access not allowed");
 }
 
-TaskStateType type_of(const TaskState& state) {
-  switch (state.kind) {
-    case TaskState::kOk:
-      return TaskStateType::ok;
-    case TaskState::kWarning:
-      return TaskStateType::warning;
-    case TaskState::kError:
-      return TaskStateType::error;
-    case TaskState::kUnknown:
-      break;
-  }
-  return TaskStateType::unknown;
-}
-
-bool contains(const std::string& text, const std::optional<std::string>& part) {
-  return !part || text.find(*part) != text.npos;
-}
-
-bool passes(const TaskFilters& filters, const TaskListEntry& entry) {
-  if (filters.until && entry.upid.starttime > *filters.until) return false;
-  if (filters.since && entry.upid.starttime < *filters.since) return false;
-  if (!contains(entry.upid.auth_id, filters.userfilter) || !contains(entry.upid.worker_type, filters.typefilter))
-    return false;
-  if (!entry.state) return !filters.statusfilter;
-  if (filters.running || (filters.errors && entry.state->kind == TaskState::kOk)) return false;
-  return !filters.statusfilter ||
-         std::ranges::find(*filters.statusfilter, type_of(*entry.state)) != filters.statusfilter->end();
-}
-
 TaskListItem to_item(const TaskListEntry& entry) {
   TaskListItem item{.upid = entry.upid_text,
+                    .node = "localhost",
                     .pid = entry.upid.pid,
                     .pstart = entry.upid.pstart,
                     .starttime = entry.upid.starttime,
@@ -147,23 +94,15 @@ TaskListItem to_item(const TaskListEntry& entry) {
 std::vector<TaskListItem> list_tasks(TaskFilters filters, RpcEnvironment env) {
   Authid caller = caller_of(env);
   bool sees_all = CachedUserInfo::load()->lookup_privs_details(caller, kTasksPath).held & access_control::kSystemAudit;
-  std::uint64_t limit = filters.limit ? filters.limit : UINT64_MAX;
-  std::vector<TaskListItem> items;
-  std::uint64_t skipped = 0;
+  TaskPage page(filters);
   daemons::TaskListIterator tasks(filters.running);
-  while (auto entry = tasks.next()) {
+  while (auto entry = page.full() ? std::nullopt : tasks.next()) {
     if (filters.since && entry->state && entry->state->endtime < *filters.since) break;  // all others are older
-    if (!passes(filters, *entry) || (!sees_all && !is_own_task(caller, entry->upid))) continue;
-    if (skipped < filters.start) {
-      ++skipped;
-      continue;
-    }
-    items.push_back(to_item(*entry));
-    if (items.size() >= limit) break;
+    if (sees_all || is_own_task(caller, entry->upid)) page.add(to_item(*entry));
   }
   // A full page says that more may follow.
-  env.set_result_attribute("total", filters.start + items.size() + (items.size() >= limit ? 1 : 0));
-  return items;
+  env.set_result_attribute("total", filters.start + page.items.size() + (page.full() ? 1 : 0));
+  return std::move(page.items);
 }
 
 Async<TaskStatus> get_task_status(TaskParameter parameters, RpcEnvironment env) {
@@ -232,42 +171,6 @@ void stop_task(TaskParameter parameters, RpcEnvironment env) {
 
 }  // namespace
 }  // namespace api
-
-template <>
-struct schema::describe<api::TaskFilters> {
-  using T = api::TaskFilters;
-  static constexpr Fields fields{
-      field<&T::start>("start", "List tasks beginning from this offset.", IntegerSchema{.default_value = 0})
-          .defaulted(),
-      field<&T::limit>("limit", "Only list this amount of tasks. (0 means no limit)",
-                       IntegerSchema{.default_value = 50})
-          .defaulted(),
-      field<&T::errors>("errors", "Only list erroneous tasks.", BooleanSchema{.default_value = false}).defaulted(),
-      field<&T::running>("running", "Only list running tasks.", BooleanSchema{.default_value = false}).defaulted(),
-      field<&T::userfilter>("userfilter", "Only list tasks from this user."),
-      field<&T::since>("since", "Only list tasks since this UNIX epoch."),
-      field<&T::until>("until", "Only list tasks until this UNIX epoch."),
-      field<&T::typefilter>("typefilter", "Only list tasks whose type contains this."),
-      field<&T::statusfilter>("statusfilter", "Only list tasks which have any one of the listed status.")};
-  static constexpr Record record{"TaskFilters", "Task filter settings", fields};
-};
-
-template <>
-struct schema::describe<api::TaskListItem> {
-  using T = api::TaskListItem;
-  static constexpr Fields fields{
-      field<&T::upid>("upid", "Unique Process/Task Identifier"),
-      field<&T::node>("node", "The node name where the task is running on."),
-      field<&T::pid>("pid", "The Unix PID"),
-      field<&T::pstart>("pstart", "The process start time, in clock ticks after boot."),
-      field<&T::starttime>("starttime", "The task start time (Epoch)"),
-      field<&T::worker_type>("worker_type", "Worker type (arbitrary ASCII string)"),
-      field<&T::worker_id>("worker_id", "Worker ID (arbitrary ASCII string)").null_when_unset(),
-      field<&T::user>("user", "The user or API token that started the task."),
-      field<&T::endtime>("endtime", "The task end time (Epoch)"),
-      field<&T::status>("status", "Task end status")};
-  static constexpr Record record{"TaskListItem", "Task properties.", fields};
-};
 
 template <>
 struct schema::describe<api::TaskParameter> {

@@ -1,12 +1,13 @@
 #include "server/src/api/remotes/remotes.hpp"
 
 #include "server/src/api/remotes/remote.hpp"
+#include "server/src/api/remotes/tasks.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"remote", &remote}});
+static constexpr auto kDirectories = subdirectories({{"remote", &remote}, {"tasks", &remote_tasks}});
 
 constinit const Router remotes{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

@@ -1,5 +1,7 @@
 #include "server/src/api/vxq/cluster.hpp"
 
+#include "server/src/remote_tasks/refresh.hpp"
+
 namespace api {
 
 // Where the cluster lists a guest twice, the first entry counts.
@@ -10,8 +12,10 @@ Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid) {
   co_return *found->node;
 }
 
-Async<zek::RemoteUpid> take_task(std::string remote, vxq::VxqUpid task, Tracking) {
-  co_return zek::RemoteUpid::create(std::move(remote), std::move(task.text));
+Async<zek::RemoteUpid> take_task(std::string remote, vxq::VxqUpid task, Tracking tracking) {
+  auto named = zek::RemoteUpid::create(std::move(remote), std::move(task.text));
+  if (tracking == Tracking::on) co_await server::remote_tasks::track_remote_task(named);
+  co_return named;
 }
 
 void check_list_access(const router::RpcEnvironment& env, std::string_view remote) {

@@ -1,0 +1,19 @@
+// Keeps the cache of remote tasks current: follows the tasks that the console has started, and fetches what else has
+// ended on the remotes.
+#pragma once
+#include "async/async.hpp"
+#include "zek-api-types/remote_upid.hpp"
+#include "zek-config/remotes.hpp"
+
+namespace server::remote_tasks {
+
+// For a task that was started just now: it is listed at once, and followed until it ends.
+Async<void> track_remote_task(zek::RemoteUpid task);
+
+// Fetches the ended tasks of these remotes. Those that fail are logged.
+Async<void> refresh_task_cache(std::vector<zek_config::Remote> remotes);
+
+// Until the daemon shuts down.
+void start_remote_tasks_loop();
+
+}  // namespace server::remote_tasks

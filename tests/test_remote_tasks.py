@@ -1,0 +1,104 @@
+"""The tasks of all remotes in one list: followed, fetched, and remembered when the remotes are gone."""
+
+import shutil
+import time
+from urllib.parse import quote
+
+import pytest
+
+from tests.console import CONFIG, wait_for
+from tests.simulated import reply
+from tests.simulated.remote import Task
+
+
+@pytest.fixture(scope="module")
+def east(console, simulation):
+    east = simulation.cluster("east", nodes=3, guests=9)
+    console.client().post("remotes/remote", **east.registration())
+    return east
+
+
+@pytest.fixture(scope="module")
+def vault(console, simulation):
+    vault = simulation.backup_server("vault")
+    console.client().post("remotes/remote", **vault.registration())
+    return vault
+
+
+def refresh(client, **parameters) -> str:
+    """Brings in what has ended, and returns how that went."""
+    task = f"nodes/localhost/tasks/{quote(client.post('remotes/tasks/refresh', **parameters), safe='')}"
+    return wait_for(lambda: client.get(f"{task}/status").get("exitstatus"))
+
+
+def listed(client, **filters) -> dict[str, str | None]:
+    """How the tasks ended, by their identifiers; None while they run. Each may be there only once."""
+    tasks = client.get("remotes/tasks/list", limit=0, **filters)
+    found = {task["upid"]: task.get("status") for task in tasks}
+    assert len(found) == len(tasks)
+    return found
+
+
+def run_task(remote, node: str, kind: str, later: int = 0) -> Task:
+    """A task that others have started on the remote, and that runs until the test ends it."""
+    task = Task(remote, node, kind, "100", "root@pam")
+    task.starttime = int(time.time()) + later
+    task.upid = remote.upid(task)
+    remote.tasks.append(task)
+    return task
+
+
+def test_a_started_task_is_listed_until_long_after_its_end(console, east):
+    client = console.client()
+    east.guests[100]["status"] = "stopped"
+    upid = client.post("vxq/remotes/east/qemu/100/start")
+    assert listed(client, running=1) == {upid: None}
+    wait_for(lambda: listed(client)[upid] == "OK", 25)  # without being asked to
+    assert listed(client, running=1) == {}
+    entry, = client.get("remotes/tasks/list", typefilter="qmstart")
+    assert (entry["node"], entry["worker_type"], entry["worker_id"]) == (east.guests[100]["node"], "qmstart", None)
+
+
+def test_long_tasks_are_not_lost_behind_short_ones(console, east, vault):
+    client = console.client()
+    for remote, name in (east, "vxq:east"), (vault, "dqz:vault"):
+        long, short = run_task(remote, "node1", "migrate"), run_task(remote, "node1", "check", later=1)
+        short.end("WARNINGS: 2")
+        assert refresh(client) == "OK"
+        assert listed(client)[f"{name}!{short.upid}"] == "WARNINGS: 2"
+        long.end("out of memory")
+        assert refresh(client, remotes=[remote.name]) == "OK"
+        assert listed(client, errors=1, typefilter="migrate")[f"{name}!{long.upid}"] == "out of memory"
+    assert client.get("remotes/tasks/statistics", typefilter="c")["by-type"] == {
+        "check": {"ok": 0, "warning": 2, "error": 0, "unknown": 0}}
+    assert client.get("remotes/tasks/statistics", limit=0)["by-remote"]["vault"] == {
+        "ok": 0, "warning": 1, "error": 1, "unknown": 0}
+
+
+def test_broken_remotes_take_nothing_from_the_others(console, east, vault):
+    client = console.client()
+    before = listed(client)
+    good, bad = run_task(vault, "node1", "prune", later=2), run_task(east, "node2", "lost", later=2)
+    good.end()
+    bad.end()
+    east.faults = {"* GET nodes/node2/tasks": reply([{"upid": 7, "starttime": "soon"}])}
+    assert refresh(client) == "WARNINGS: 1"
+    assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}"}
+    east.faults = {}
+    assert refresh(client) == "OK"
+    assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}", f"vxq:east!{bad.upid}"}
+
+
+def test_everybody_sees_the_tasks_of_his_remotes(console, east, vault):
+    for name, text in (("user.cfg", "user: eve@pam\n"), ("acl.cfg", "acl:1:/resource/vault:eve@pam:Auditor\n")):
+        path = CONFIG / "access" / name
+        path.write_text(text)
+        shutil.chown(path, "root", "www-data")
+    client, eve = console.client(), console.client("eve@pam")
+    assert {upid.split("!")[0] for upid in listed(eve)} == {"dqz:vault"}
+    assert listed(client, remote="vault") == listed(eve) and listed(eve, remote="east") == {}
+    for body, expected in ({}, (403, "user has no access to resources")), \
+            ({"remotes": ["vault"]}, (403, "user has no access to this remote")):
+        answer = eve.request("POST", "remotes/tasks/refresh", body).json
+        assert (answer["status"], answer["message"]) == expected
+    assert client.request("POST", "remotes/tasks/refresh", {"remotes": ["north"]}).json["status"] == 404
