@@ -55,6 +55,8 @@ def test_a_guest_is_started_and_stopped_and_its_tasks_are_watched(client, east, 
     for action, status in ("start", "running"), ("shutdown", "stopped"):
         upid = client.post(f"vxq/remotes/east/{kind}/{vmid}/{action}")
         assert upid.startswith(f"vxq:east!UPID:{guest['node']}:")
+        followed = upid in [task["upid"] for task in client.get("remotes/tasks/list", running=1)]
+        assert followed == (action == "start" or kind == "lxc")
         task = f"vxq/remotes/east/tasks/{quote(upid, safe='')}"
         assert client.get(f"{task}/status")["status"] == "running"
         Timer(0.1, east.tasks[-1].end).start()

@@ -1,5 +1,6 @@
 #include "server/src/api/vxq/cluster.hpp"
 
+#include "logging/log.hpp"
 #include "server/src/remote_tasks/refresh.hpp"
 
 namespace api {
@@ -14,7 +15,13 @@ Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid) {
 
 Async<zek::RemoteUpid> take_task(std::string remote, vxq::VxqUpid task, Tracking tracking) {
   auto named = zek::RemoteUpid::create(std::move(remote), std::move(task.text));
-  if (tracking == Tracking::on) co_await server::remote_tasks::track_remote_task(named);
+  if (tracking == Tracking::off) co_return named;
+  try {
+    co_await server::remote_tasks::track_remote_task(named);
+  } catch (const std::exception& error) {
+    logging::error("{} was started, but can't be followed: {}", named.to_string(), error.what());
+    throw;
+  }
   co_return named;
 }
 
