@@ -116,9 +116,9 @@ class Node:
         if self._server:
             self._server.close()
             self._server = None
-        for connection in list(self._connections):
-            connection.cancel()
-        while self._connections:
+        while self._connections:  # one that was just accepted may still join them
+            for connection in list(self._connections):
+                connection.cancel()
             await asyncio.sleep(0)
 
 
