@@ -36,7 +36,10 @@ using router::ApiMethod;
 using router::RpcEnvironment;
 
 Guest show(Guest guest, RpcEnvironment env) {
-  if (guest.note == "count") env.set_result_attribute("total", 3);
+  if (guest.note == "count") {
+    env.set_result_attribute("total", 3);
+    env.set_result_attribute("changes", "a\"b");
+  }
   if (guest.note == "fail") throw Error::http(503, "not now");
   if (guest.note == "break") throw Error("broken");
   return guest;
@@ -133,7 +136,7 @@ TEST_F(Rest, AnswersRequests) {
       {"GET", "//api2//json///guests/0101?tags=a&tags=b&_dc=1", "", "",
        R"(200 {"data":{"tags":["a","b"],"vmid":101}})"},
       {"GET", "/api2/extjs/guests/101?note=count", "", "",
-       R"(200 {"data":{"note":"count","tags":[],"vmid":101},"status":200,"success":true,"total":3})"},
+       R"(200 {"changes":"a\"b","data":{"note":"count","tags":[],"vmid":101},"status":200,"success":true,"total":3})"},
       {"PUT", "/api2/json/guests/101?note=query", R"({"vmid":5,"note":"body"})", kJson,
        R"(200 {"data":{"note":"body","tags":[],"vmid":101}})"},
       {"PUT", "/api2/json/guests/101?tags=2", "note=x+y&tags=1", kForm,
