@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "http/records.hpp"
+#include "json/reader.hpp"
 #include "json/writer.hpp"
 #include "text/utf8.hpp"
 
@@ -22,7 +23,8 @@ bool accepts_json_seq(const http::Headers& request) {
 static Async<void> send_records(std::shared_ptr<router::RecordSource> records, http::Sink sink) {
   std::string failure;
   try {
-    while (auto record = co_await records->next()) co_await sink.write(http::encode_json_seq_record("data", *record));
+    while (auto record = co_await records->next())
+      co_await sink.write(http::encode_json_seq_record(record->is_error ? "error" : "data", record->json));
   } catch (const Error& error) {
     failure = json::quoted(error.message());
   }
@@ -38,7 +40,13 @@ http::Response stream_records(router::Records records) {
 Async<std::string> collect_records(router::Records records) {
   json::Writer out;
   out.begin_array();
-  while (auto record = co_await records->next()) out.raw(*record);
+  while (auto record = co_await records->next()) {
+    if (record->is_error) {
+      const JsonValue error = json::parse(record->json);
+      throw Error(error.is_string() ? error.get<std::string>() : record->json);
+    }
+    out.raw(record->json);
+  }
   out.end_array();
   co_return out.take_text();
 }

@@ -47,7 +47,7 @@ Guest show(Guest guest, RpcEnvironment env) {
 
 struct Numbers : router::RecordSource {
   int next_number = 1;
-  Async<std::optional<std::string>> next() override {
+  Async<std::optional<Item>> next() override {
     if (next_number == 3) throw Error("no more");
     co_return std::to_string(next_number++);
   }

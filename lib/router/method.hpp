@@ -22,8 +22,13 @@ struct NoParameters {};
 // Records that are made while the answer is sent: as a JSON text sequence where the client takes one, else as a list.
 class RecordSource {
  public:
+  struct Item {
+    Item(std::string text, bool error = false) : json(std::move(text)), is_error(error) {}
+    std::string json;
+    bool is_error;  // says what is wrong with one record; others may follow
+  };
   virtual ~RecordSource() = default;
-  virtual Async<std::optional<std::string>> next() = 0;  // one record as JSON text; throws what ends the stream
+  virtual Async<std::optional<Item>> next() = 0;  // throws what ends the stream
 };
 using Records = std::unique_ptr<RecordSource>;
 

@@ -2,6 +2,7 @@
 
 #include "server/src/api/access/access.hpp"
 #include "server/src/api/config/config.hpp"
+#include "server/src/api/dqz/dqz.hpp"
 #include "server/src/api/nodes/nodes.hpp"
 #include "server/src/api/ping.hpp"
 #include "server/src/api/remotes/remotes.hpp"
@@ -14,6 +15,7 @@ namespace api {
 
 static constexpr auto kDirectories = subdirectories({{"access", &access},
                                                      {"config", &config_directory},
+                                                     {"dqz", &dqz_directory},
                                                      {"nodes", &nodes},
                                                      {"ping", &ping},
                                                      {"remotes", &remotes},

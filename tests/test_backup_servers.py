@@ -1,0 +1,49 @@
+"""Backup servers, seen through the console."""
+
+import json
+
+import pytest
+
+from tests.simulated import reply
+
+ROOT = "dqz/remotes/vault"
+
+
+@pytest.fixture(scope="module")
+def vault(console, simulation):
+    vault = simulation.backup_server("vault")
+    for remote in vault, simulation.cluster("east"):
+        console.client().post("remotes/remote", **remote.registration())
+    return vault
+
+
+def read_records(client) -> list[dict]:
+    answer = client.request("GET", f"{ROOT}/datastore/store1/snapshots", headers={"Accept": "application/json-seq"})
+    return [json.loads(record) for record in answer.body.decode().split("\x1e")[1:]]
+
+
+def test_a_server_and_its_datastores_are_shown(console, vault):
+    client = console.client()
+    assert client.get("dqz/remotes") == [{"remote": "vault"}]
+    assert client.get(f"{ROOT}/status") == vault.node_status({})
+    assert client.get(f"{ROOT}/datastore") == [{"name": "store1", "path": "/store1"},
+                                               {"name": "store2", "path": "/store2"}]
+    assert client.get(f"{ROOT}/datastore/store1/namespaces", parent="offsite") == [{"ns": "offsite"}]
+    for path, message in (("east/status", "remote east is not a dqz remote"),
+                          ("vault/datastore/store1/namespaces?parent=a/b/c/d/e/f/g/h", "expected valid backup namespace"),
+                          ("vault/datastore/store1/snapshots?ns=none", "no such namespace 'none'")):
+        assert message in client.request("GET", f"dqz/remotes/{path}").json["message"]
+
+
+def test_snapshots_come_one_by_one(console, vault):
+    client, snapshots = console.client(), vault.datastores["store1"][""]
+    assert client.get(f"{ROOT}/datastore/store1/snapshots", ns="") == snapshots
+    assert read_records(client) == [{"data": snapshot} for snapshot in snapshots]
+
+    records = [{"data": snapshots[0]}, {"error": {"lost": 1}}, {"data": snapshots[1]}, {"data": 1}]
+    body = "".join(f"\x1e{json.dumps(record)}\n" for record in records).encode()
+    vault.faults = {"* GET */snapshots": reply(body, content_type="application/json-seq")}
+    *good, bad = read_records(client)
+    assert good == records[:3] and bad["error"].startswith('bad json in record element: {"data": 1}')
+    assert client.request("GET", f"{ROOT}/datastore/store1/snapshots").json["message"] == '{"lost":1}'
+    vault.faults = {}
