@@ -29,8 +29,10 @@ EXPECTED = {
 def test_setup_makes_files_once_and_accepts_no_others():
     clear()
     shutil.rmtree(CONFIG)
+    Path("/etc/resolv.conf").write_text("domain example.org\nsearch .\n")  # as where there is no search domain
     run(PROGRAMS / "zek-privd", "setup", umask=0o027)
     assert {path: run("stat", "-c", "%a %U:%G", path).stdout.strip() for path in EXPECTED} == EXPECTED
+    assert "CN = console\n" in run("openssl", "x509", "-in", CONFIG / "auth/api.pem", "-noout", "-subject").stdout
 
     secrets = {path: path.read_bytes() for path in (CONFIG / "auth").iterdir()}
     run(PROGRAMS / "zek-privd", "setup")

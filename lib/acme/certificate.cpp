@@ -1,35 +1,16 @@
 #include "acme/certificate.hpp"
 
 #include <array>
-#include <memory>
-#include <openssl/err.h>
-#include <openssl/evp.h>
 #include <openssl/pem.h>
 #include <openssl/rand.h>
-#include <openssl/x509v3.h>
 
+#include "acme/openssl.hpp"
 #include "text/error.hpp"
 
 namespace acme {
 namespace {
 
-struct Free {
-  void operator()(EVP_PKEY* key) const { EVP_PKEY_free(key); }
-  void operator()(X509* certificate) const { X509_free(certificate); }
-  void operator()(X509_EXTENSION* extension) const { X509_EXTENSION_free(extension); }
-  void operator()(BIO* bio) const { BIO_free(bio); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Free>;
-
-// OpenSSL answers 1 or a pointer where all went well.
-void require(bool good) {
-  if (good) return;
-  char text[256] = "unknown error";
-  if (unsigned long code = ERR_get_error()) ERR_error_string_n(code, text, sizeof text);
-  ERR_clear_error();
-  throw Error("unable to create certificate - {}", text);
-}
+void require(bool good) { acme::require(good, "unable to create certificate"); }
 
 std::string random_uuid() {
   std::array<unsigned char, 16> bytes;
@@ -71,6 +52,7 @@ std::string to_pem(auto write) {
 CertificatePair create_self_signed_certificate(const std::string& product, const std::string& node,
                                                const std::optional<std::string>& domain) {
   constexpr int kLifetimeDays = 365'000;
+  constexpr std::size_t kLongestName = 64;
   std::string host = domain ? node + "." + *domain : node;
 
   Owned<EVP_PKEY> key(EVP_PKEY_Q_keygen(nullptr, nullptr, "RSA", std::size_t{4096}));
@@ -83,7 +65,7 @@ CertificatePair create_self_signed_certificate(const std::string& product, const
   X509_NAME* name = X509_get_subject_name(certificate.get());
   add_name(name, "O", product);
   add_name(name, "OU", random_uuid());
-  add_name(name, "CN", host);
+  add_name(name, "CN", host.size() > kLongestName ? node : host);  // the alternative names hold the whole in any case
   require(X509_set_issuer_name(certificate.get(), name) == 1);
   require(X509_set_pubkey(certificate.get(), key.get()) == 1);
 

@@ -2,11 +2,9 @@
 
 #include <array>
 #include <fmt/ranges.h>
-#include <memory>
-#include <openssl/err.h>
 #include <openssl/pem.h>
-#include <openssl/x509v3.h>
 
+#include "acme/openssl.hpp"
 #include "text/utf8.hpp"
 
 using namespace schema;
@@ -29,22 +27,7 @@ constinit const RecordOf<CertificateInfo> CertificateInfo::record{"CertificateIn
 
 namespace {
 
-struct Free {
-  void operator()(BIO* bio) const { BIO_free(bio); }
-  void operator()(X509* certificate) const { X509_free(certificate); }
-  void operator()(GENERAL_NAMES* names) const { GENERAL_NAMES_free(names); }
-  void operator()(unsigned char* text) const { OPENSSL_free(text); }
-};
-template <class T>
-using Owned = std::unique_ptr<T, Free>;
-
-void require(bool good, std::string_view what) {
-  if (good) return;
-  char text[256] = "unknown error";
-  if (unsigned long code = ERR_get_error()) ERR_error_string_n(code, text, sizeof text);
-  ERR_clear_error();
-  throw Error("unable to read the certificate's {} - {}", what, text);
-}
+void require(bool good) { acme::require(good, "unable to read certificate"); }
 
 std::string name_text(const X509_NAME* name) {
   std::string text;
@@ -54,7 +37,7 @@ std::string name_text(const X509_NAME* name) {
     unsigned char* value = nullptr;
     const int size = ASN1_STRING_to_UTF8(&value, X509_NAME_ENTRY_get_data(entry));
     const Owned<unsigned char> owned(value);
-    require(attribute != NID_undef && size >= 0, "names");
+    require(attribute != NID_undef && size >= 0);
     text += fmt::format("{}{} = {}", i ? ", " : "", OBJ_nid2sn(attribute),
                         std::string_view(reinterpret_cast<char*>(value), static_cast<std::size_t>(size)));
   }
@@ -96,7 +79,7 @@ std::vector<std::string> alternative_names(const X509* certificate) {
 
 std::string fingerprint(const X509* certificate) {
   std::array<unsigned char, 32> digest;
-  require(X509_digest(certificate, EVP_sha256(), digest.data(), nullptr) == 1, "fingerprint");
+  require(X509_digest(certificate, EVP_sha256(), digest.data(), nullptr) == 1);
   return fmt::format("{:02x}", fmt::join(digest, ":"));
 }
 
@@ -113,9 +96,9 @@ CertificateInfo certificate_info_from_pem(std::string filename, std::string pem)
   if (!text::is_utf8(pem)) throw Error("certificate in {} is not a valid PEM file", filename);
   const Owned<BIO> in(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
   const Owned<X509> certificate(PEM_read_bio_X509(in.get(), nullptr, nullptr, nullptr));
-  require(certificate != nullptr, "text");
+  require(certificate != nullptr);
   const EVP_PKEY* key = X509_get0_pubkey(certificate.get());
-  require(key != nullptr, "public key");
+  require(key != nullptr);
   const char* type = OBJ_nid2ln(EVP_PKEY_get_base_id(key));
   return {.filename = std::move(filename),
           .fingerprint = fingerprint(certificate.get()),

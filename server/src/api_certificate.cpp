@@ -1,12 +1,13 @@
 #include "server/src/api_certificate.hpp"
 
+#include <sstream>
+
 #include "daemon/command_socket.hpp"
 #include "server/src/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/host.hpp"
 #include "sys/read.hpp"
 #include "text/error.hpp"
-#include "text/utf8.hpp"
 
 namespace server {
 namespace {
@@ -19,15 +20,14 @@ void write_file(const char* path, const std::string& content, std::string_view w
   }
 }
 
+// The last line counts. The root domain, ".", stands for none.
 std::optional<std::string> read_search_domain() {
-  std::string text = sys::read_file("/etc/resolv.conf");
-  for (std::string_view line : text::split_lines(text)) {
-    line = text::trim(line);
-    if (!line.starts_with("search ") && !line.starts_with("domain ")) continue;
-    std::string_view domains = text::trim(line.substr(7));
-    return std::string(domains.substr(0, domains.find_first_of(" \t")));
-  }
-  return std::nullopt;
+  std::optional<std::string> found;
+  std::istringstream lines(sys::read_file("/etc/resolv.conf"));
+  for (std::string line, name, domain; std::getline(lines, line);)
+    if (std::istringstream words(line); words >> name >> domain && (name == "search" || name == "domain"))
+      found = domain;
+  return found == "." ? std::nullopt : found;
 }
 
 }  // namespace
