@@ -4,11 +4,12 @@ import json
 import os
 import signal
 import ssl
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
-from tests.console import CONFIG, LOGS, make_certificate, wait_for
+from tests.console import CONFIG, LOGS, login_headers, make_certificate, run, wait_for
 
 
 def test_ping_needs_no_login(console):
@@ -39,16 +40,19 @@ def test_task_identifiers_lead_to_no_other_file(console):
     assert "unable to parse UPID" in answer["message"] or answer["message"] == "parameter verification failed"
 
 
-@pytest.mark.parametrize("name", ["api", "priv"])
-def test_reload_replaces_the_process_and_refuses_nobody(console, name):
+@pytest.mark.parametrize("name, path", [("api", "ping"), ("priv", "config/notes")])
+def test_reload_replaces_the_process_and_loses_no_request(console, name, path):
     before = console.pid(name)
-    os.kill(before, signal.SIGHUP)
-    client = console.client()
-    while not console.ended(before):
-        assert console.client(None).request("GET", "ping").status == 200
-        client.get("version")
+    command = ["wrk", "--threads", 4, "--connections", 400, "--duration", "5s", "--timeout", "20s", "--header",
+               f"Cookie: {login_headers('root@pam')['Cookie']}", f"https://127.0.0.1:8443/api2/json/{path}"]
+    with ThreadPoolExecutor() as pool:
+        load = pool.submit(run, *command)
+        time.sleep(1)
+        os.kill(before, signal.SIGHUP)
+        wait_for(lambda: console.ended(before), 20)
+        report = load.result().stdout
+    assert "requests in" in report and "Socket errors" not in report and "Non-2xx" not in report, report
     assert console.pid(name) != before
-    client.get("version")
 
 
 def test_certificate_is_replaced_while_serving(console):
@@ -77,4 +81,17 @@ def test_stop_answers_what_is_under_way(console):
         wait_for(lambda: log.stat().st_size > known)
         console.stop()
         assert refused.result().status == 401
+    console.start()
+
+
+def test_silent_remotes_hold_up_no_stop(console, simulation):
+    silent = simulation.cluster("silent", nodes=3)
+    console.client().post("remotes/remote", **silent.registration())
+    for node in silent.nodes:
+        node.freeze()
+    with ThreadPoolExecutor() as pool:
+        reading = pool.submit(console.client().request, "GET", "vxq/remotes/silent/options")
+        time.sleep(1)
+        console.stop()  # within 20 s
+        assert reading.result().json["message"] == "the console is shutting down"
     console.start()

@@ -2,8 +2,10 @@
 
 #include "client/client_error.hpp"
 #include "client/ticket.hpp"
+#include "daemon/state.hpp"
 #include "http/url.hpp"
 #include "json/reader.hpp"
+#include "logging/log.hpp"
 #include "text/utf8.hpp"
 
 namespace client {
@@ -55,6 +57,14 @@ std::string explanation(int status, std::string body) {
   return body.empty() || !text::is_utf8(body) ? fmt::format("HTTP error {}", status) : body;
 }
 
+// A silent remote must not hold up the end of the daemon. Only worker tasks go on until they are done.
+Async<CollectedResponse> until_end_of_patience(Async<CollectedResponse> answer) {
+  if (logging::current_task_log) co_return co_await std::move(answer);
+  auto first = co_await async::race(std::move(answer), daemons::end_of_patience_latch().wait());
+  if (first.index() == 1) throw Error::http(503, "the console is shutting down");
+  co_return std::get<0>(std::move(first));
+}
+
 }  // namespace
 
 http::Headers token_authentication(const RemoteKind& kind, std::string_view token, std::string_view secret) {
@@ -100,8 +110,10 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
     request.headers.add("Content-Type", "application/json");
     request.body = std::move(*body);
   }
+  const bool reads = request.method == "GET";
+  auto answer = async::with_time_limit(time_limit_, collect(std::move(request)));
   try {
-    co_return co_await async::with_time_limit(time_limit_, collect(std::move(request)));
+    co_return co_await (reads ? until_end_of_patience(std::move(answer)) : std::move(answer));
   } catch (const async::TimedOut&) {
     throw transport_error();
   }

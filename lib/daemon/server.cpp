@@ -16,6 +16,8 @@
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
+using namespace std::chrono_literals;
+
 namespace daemons {
 namespace {
 
@@ -57,6 +59,11 @@ Async<void> serve(std::shared_ptr<Serving> own, sys::Fd listener) {
   own->ended.set();
 }
 
+Async<void> end_patience() {
+  co_await async::sleep(is_reload_requested() ? 60s : 10s);
+  end_of_patience_latch().set();
+}
+
 }  // namespace
 
 int listen_on_port(std::uint16_t port) {
@@ -82,6 +89,7 @@ Async<void> run_service(Service service) {
   auto serving = std::make_shared<Serving>(std::move(service));
   async::spawn(co_await boost::asio::this_coro::executor, serve(serving, std::move(listener)));
   co_await shutdown_latch().wait();
+  async::spawn(end_patience());
 
   std::exception_ptr failed_reload;
   if (is_reload_requested()) {

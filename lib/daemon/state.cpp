@@ -29,6 +29,11 @@ const async::Latch& shutdown_latch() {
   return latch;
 }
 
+const async::Latch& end_of_patience_latch() {
+  static const async::Latch latch;
+  return latch;
+}
+
 void request_shutdown() {
   logging::info("request_shutdown");
   shutdown_latch().set();
@@ -56,11 +61,13 @@ const async::Latch& last_worker_latch() {
 void spawn_internal_task(Async<void> work) { async::spawn(run_busy(std::move(work))); }
 
 void catch_signals(async::Latch end) {
+  logging::info("catching shutdown signal");
   auto interrupted = async::each_signal(SIGINT, [] {
     logging::info("got shutdown request (SIGINT)");
     reload = false;
     request_shutdown();
   });
+  logging::info("catching reload signal");
   auto hung_up = async::each_signal(SIGHUP, [] {
     logging::info("got reload request (SIGHUP)");
     request_reload();

@@ -11,6 +11,10 @@ bool is_shutdown_requested();
 bool is_reload_requested();
 const async::Latch& shutdown_latch();  // set by the first request of either kind
 
+// Set 10 s later, or a minute later on a reload, when another process serves already. Requests under way don't wait any
+// longer for what they only read from other hosts.
+const async::Latch& end_of_patience_latch();
+
 // While one of them exists, the process goes on running after a shutdown request.
 class Busy {
  public:
