@@ -8,6 +8,7 @@ import tempfile
 import threading
 import time
 from pathlib import Path
+from urllib.parse import quote
 
 import pytest
 
@@ -77,7 +78,10 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
         assert task["worker_type"] == "logrotate" and "endtime" not in task
         assert not console.ended(before["api"])
         held.write(b"an older log\n")
-    wait_for(lambda: console.ended(before["api"]))
+    states = []
+    while not console.ended(before["api"]):
+        states.append(client.get(f"nodes/localhost/tasks/{quote(task['upid'])}/status")["status"])
+    assert states == sorted(states)  # first running, then stopped
     task, = client.get("nodes/localhost/tasks")
     assert task["status"] == "OK"
     state = json.loads(NIGHTLY_JOB.read_text())

@@ -198,14 +198,11 @@ void CommandSocket::spawn(async::Latch end) && {
       serve(std::make_shared<Server>(std::move(name), std::move(commands_), allowed_group_, end), std::move(listener)));
 }
 
-Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args) {
-  JsonValue request{{"command", std::move(command)}};
-  if (args) request["args"] = std::move(*args);
-
+static Async<JsonValue> ask(pid_t process, std::string request) {
   Address address(process);
   sys::Fd socket = open_socket();
   while (connect(socket.get(), address.get(), address.length) < 0) {
-    if (errno != EAGAIN) throw Error("control socket connect failed - {}", text::system_error(errno));
+    if (errno != EAGAIN) throw NotListening("control socket connect failed - {}", text::system_error(errno));
     co_await async::sleep(10ms);  // its queue is full
   }
   // Anybody may take the name of a process that has ended.
@@ -213,7 +210,7 @@ Async<JsonValue> send_control_command(pid_t process, std::string command, std::o
     throw Error("control socket connect failed - not the socket of process {}", process);
 
   Connection connection(std::move(socket));
-  co_await connection.write(json::to_text(request) + '\n');
+  co_await connection.write(std::move(request));
   shutdown(connection.descriptor(), SHUT_WR);
   std::string reply = co_await connection.read_line();
   if (reply.empty()) throw Error("no response");
@@ -224,6 +221,12 @@ Async<JsonValue> send_control_command(pid_t process, std::string command, std::o
   } catch (const std::exception& error) {
     throw Error("unable to parse json response - {}", error.what());
   }
+}
+
+Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args) {
+  JsonValue request{{"command", std::move(command)}};
+  if (args) request["args"] = std::move(*args);
+  return async::with_time_limit(30s, ask(process, json::to_text(request) + '\n'));
 }
 
 void write_pid_file(const std::string& path, pid_t process) {

@@ -9,6 +9,7 @@
 
 #include "async/async.hpp"
 #include "json/value.hpp"
+#include "text/error.hpp"
 
 namespace daemons {
 
@@ -30,7 +31,12 @@ class CommandSocket {
   gid_t allowed_group_;
 };
 
-// Its answer, or the error that it answered with. Has no time limit.
+// The process has no control socket: it has only just begun, or its last worker task has ended.
+struct NotListening : Error {
+  using Error::Error;
+};
+
+// Its answer within 30 s, or the error that it answered with.
 Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args = {});
 
 void write_pid_file(const std::string& path, pid_t process);

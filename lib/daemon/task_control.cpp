@@ -45,9 +45,13 @@ void register_worker_task_commands(CommandSocket& socket) {
 Async<bool> query_worker_task_status(identity::Upid upid) {
   if (upid_is_own_process(upid)) co_return is_running_task(upid);
   if (!sys::check_process_running(upid.pid, upid.pstart)) co_return false;
-  auto answer = co_await ask(upid, "worker-task-status");
-  if (!answer.is_boolean()) throw Error("got unexpected result {} (expected bool)", json::to_text(answer));
-  co_return answer.get<bool>();
+  try {
+    auto answer = co_await ask(upid, "worker-task-status");
+    if (!answer.is_boolean()) throw Error("got unexpected result {} (expected bool)", json::to_text(answer));
+    co_return answer.get<bool>();
+  } catch (const NotListening&) {
+    co_return false;  // its last task has ended, and the process is about to
+  }
 }
 
 void send_worker_abort(identity::Upid upid) { async::spawn(abort(std::move(upid))); }

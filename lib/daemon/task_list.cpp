@@ -161,9 +161,9 @@ std::optional<TaskListEntry> TaskListIterator::next() {
     generations_.pop_back();
     try {
       pending_ = parse_list(sys::read_rotated_file(path));
-    } catch (...) {
+    } catch (const std::exception& error) {
+      logging::error("unable to read task archive {} - {}", text::quoted(path.native()), error.what());
       generations_.clear();
-      throw;
     }
   }
   auto entry = std::move(pending_.back());

@@ -29,7 +29,7 @@ bool is_task_alive(const identity::Upid& upid);
 TaskState read_task_end_state(const identity::Upid& upid);
 
 // All tasks, roughly the newest first. Keeps the lists from changing until its end, unless only running tasks are
-// wanted: don't hold it longer than needed.
+// wanted: don't hold it longer than needed. An archive that can't be read ends it.
 class TaskListIterator {
  public:
   explicit TaskListIterator(bool active_only);

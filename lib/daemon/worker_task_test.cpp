@@ -176,6 +176,9 @@ TEST_F(WorkerTaskTest, RotationKeepsTheHistoryAndCleanUpRemovesOldLogs) {
   EXPECT_FALSE(rotate_task_log_archive(1 << 20, true, 20, {}));
   EXPECT_TRUE(rotate_task_log_archive(10, true, 20, {}));
   EXPECT_THAT(list(false), ElementsAre("t OK", "t OK"));
+  std::ofstream(base() / "tasks/archive.2.zst") << "damaged";
+  EXPECT_THAT(list(false), ElementsAre("t OK", "t OK"));
+  fs::remove(base() / "tasks/archive.2.zst");
 
   fs::path directory = base() / "tasks/7F";
   fs::create_directories(directory);
