@@ -14,10 +14,21 @@ namespace server {
 namespace {
 
 constexpr const char *kType = "logrotate", *kId = "access-log_and_task-archive", *kSchedule = "00:00";
+constexpr std::chrono::seconds kPatience(10);
 constexpr std::uint64_t kMostArchiveBytes = (512 << 10) - 1, kMostLogBytes = (32 << 20) - 1;
 
+// Whoever is taking over from another process just now may have the old file open already, but listens a little later.
 Async<void> send_reopen_command(const char* pid_file, std::string command) {
-  co_await daemons::send_control_command(daemons::read_pid_file(pid_file), command);
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  while (true) {
+    try {
+      co_await daemons::send_control_command(daemons::read_pid_file(pid_file), command);
+      co_return;
+    } catch (const daemons::NotListening&) {
+      if (std::chrono::steady_clock::now() > end) throw;
+    }
+    co_await async::sleep(std::chrono::milliseconds(100));
+  }
 }
 
 // Both daemons write to these logs. Each is told, whatever becomes of the other: it would go on with the old file.
