@@ -1,6 +1,7 @@
 #include "server/src/startup.hpp"
 
 #include <malloc.h>
+#include <sys/resource.h>
 #include <thread>
 
 #include "auth-api/request_auth.hpp"
@@ -42,6 +43,12 @@ void prepare_process() {
   mallopt(M_ARENA_MAX, static_cast<int>(std::max(1u, std::thread::hardware_concurrency())));
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
   mallopt(M_TRIM_THRESHOLD, 8 << 20);
+
+  // Every connection needs a descriptor. Programs begin with 1024 of them, for the sake of those that call select().
+  rlimit descriptors{};
+  getrlimit(RLIMIT_NOFILE, &descriptors);
+  descriptors.rlim_cur = std::min<rlim_t>(descriptors.rlim_max, 1 << 19);
+  setrlimit(RLIMIT_NOFILE, &descriptors);
 
   setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin", 1);
   for (const char* variable : {"IFS", "CDPATH", "ENV", "BASH_ENV"}) unsetenv(variable);

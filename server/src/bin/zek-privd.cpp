@@ -25,12 +25,11 @@ int listen_on_socket() {
   sys::Fd listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
   std::string_view(kSocket).copy(address.sun_path, sizeof address.sun_path - 1);
-  mode_t mask = umask(0777);  // nobody connects before the socket has its mode and group
-  bool bound = listener && bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
-  int error = errno;
-  umask(mask);
-  if (!bound) throw SystemError(error);
-  if (listen(listener.get(), 1024) != 0) throw SystemError();
+  // Its file begins with this mode: nobody else connects before it has its group.
+  if (!listener || fchmod(listener.get(), 0600) != 0 ||
+      bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+      listen(listener.get(), 1024) != 0)
+    throw SystemError();
   return listener.release();
 }
 
