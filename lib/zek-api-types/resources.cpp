@@ -9,6 +9,8 @@ static constexpr std::string_view kCpu = "Current CPU utilization",
                                   kMaxCpu = "Maximum CPU utilization (Number of CPUs)",
                                   kMemory = "Current memory usage", kMaxMemory = "System memory", kId = "Resource ID",
                                   kNode = "Cluster node name";
+static constexpr Schema kTag{StringSchema{.description = "A tag"}};
+static constexpr ArraySchema kTags{.items = &kTag};
 
 static constexpr Fields kGuest{field<&GuestResource::cpu>("cpu", kCpu),
                                field<&GuestResource::maxcpu>("maxcpu", kMaxCpu),
@@ -21,7 +23,7 @@ static constexpr Fields kGuest{field<&GuestResource::cpu>("cpu", kCpu),
                                field<&GuestResource::node>("node", kNode),
                                field<&GuestResource::pool>("pool", "Pool name"),
                                field<&GuestResource::status>("status", "Current status"),
-                               field<&GuestResource::tags>("tags", "Tags").defaulted().unless_empty(),
+                               field<&GuestResource::tags>("tags", "Tags", kTags).defaulted().unless_empty(),
                                field<&GuestResource::is_template>("template", "Is template"),
                                field<&GuestResource::uptime>("uptime", "Guest uptime"),
                                field<&GuestResource::vmid>("vmid", "VMID")};

@@ -11,6 +11,7 @@ using zek_config::Remote;
 using Locations = std::optional<CachedLocationInfo>;
 
 constexpr const char* kKey = "location-state";
+constexpr std::chrono::seconds kPatience(10);  // with one remote, while the others have answered
 
 // Nothing for a text that is none.
 std::optional<Location> parse_location(const std::optional<std::string>& text) {
@@ -34,7 +35,7 @@ Async<Locations> fetch(Remote remote) {
 Async<Locations> fetch_or_recall(Remote remote) {
   std::exception_ptr failure;
   try {
-    co_return co_await fetch(remote);
+    co_return co_await async::with_time_limit(kPatience, fetch(remote));
   } catch (...) {
     failure = std::current_exception();
   }

@@ -1,6 +1,7 @@
 // What exists on all remotes, and how it is doing.
 #include "server/src/api/resources.hpp"
 
+#include <cmath>
 #include <set>
 
 #include "server/src/location_cache.hpp"
@@ -36,9 +37,13 @@ Async<std::vector<WrittenResources>> list_resources(ListResources parameters, Rp
                                     env, write);
 }
 
+// A sum stays a number, whatever one remote claims.
+void add(double& sum, double value) {
+  if (std::isfinite(sum + value)) sum += value;
+}
 void add(CpuStatistics& statistics, const auto& node) {
-  statistics.used += node.cpu * node.maxcpu;
-  statistics.max += node.maxcpu;
+  add(statistics.used, node.cpu * node.maxcpu);
+  add(statistics.max, node.maxcpu);
 }
 void add(UsageStatistics& statistics, std::uint64_t total, std::uint64_t used) {
   statistics.total += total;
@@ -120,7 +125,7 @@ class Counter {
       ++guests.templates;
     } else if (guest.status == "running") {
       ++guests.running;
-      *status_.vxq_cpu_stats.allocated += guest.maxcpu;
+      add(*status_.vxq_cpu_stats.allocated, guest.maxcpu);
     } else {
       ++(guest.status == "stopped" ? guests.stopped : guests.unknown);
     }
@@ -136,9 +141,7 @@ class Counter {
   std::set<std::string_view> storages_;
 };
 
-Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEnvironment env) {
-  auto entries = co_await server::get_user_resources({.max_age = parameters.max_age, .view = parameters.view}, env,
-                                                     [](server::RemoteResourcesEntry entry) { return entry; });
+ResourcesStatus count_resources(const std::vector<server::RemoteResourcesEntry>& entries) {
   ResourcesStatus status;
   status.vxq_cpu_stats.allocated = 0;
   for (const auto& entry : entries) {
@@ -149,7 +152,13 @@ Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEn
   for (UsageStatistics* usage :
        {&status.vxq_memory_stats, &status.dqz_memory_stats, &status.vxq_storage_stats, &status.dqz_storage_stats})
     usage->avail = usage->total - std::min(usage->total, usage->used);
-  co_return status;
+  return status;
+}
+
+Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEnvironment env) {
+  auto entries = co_await server::get_user_resources({.max_age = parameters.max_age, .view = parameters.view}, env,
+                                                     [](server::RemoteResourcesEntry entry) { return entry; });
+  co_return co_await async::computing([entries = std::move(entries)] { return count_resources(entries); });
 }
 
 struct GetLocationInfo {

@@ -72,6 +72,7 @@ Async<CachedResources> fetch_for_cache(Remote remote) {
 
 // A fetch that may have several waiting for it. It runs to its end even when all of them have gone.
 struct Fetch {
+  const std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::now() + kPatience;
   async::Latch ended;
   std::size_t waiting = 0;
   std::expected<std::vector<Resource>, std::exception_ptr> result;
@@ -121,13 +122,12 @@ class Fetches {
 
 Async<std::vector<Resource>> get_remote_resources(Remote remote, std::int64_t max_age) {
   static Fetches fetches;
-  auto known = co_await async::blocking([&] {
-    return remote_cache(remote.id).get_if_readable<CachedResources>(
-        kCacheKey, fmt::format("remote resources for remote '{}'", remote.id), max_age);
-  });
-  if (known) co_return std::move(known->value.resources);
+  auto known = co_await async::blocking([id = remote.id, max_age] { return get_cached_resources(id, max_age); });
+  if (known) co_return std::move(*known);
   auto fetch = fetches.join(remote);
-  co_await async::with_time_limit(kPatience, fetch->ended.wait());
+  // Who comes after the deadline doesn't wait once more.
+  co_await async::race(fetch->ended.wait(), async::sleep(fetch->deadline - std::chrono::steady_clock::now()));
+  if (!fetch->ended.is_set()) throw Error("no answer for {} s", kPatience.count());
   co_return fetch->take();
 }
 
@@ -137,6 +137,12 @@ bool matches_remote(const Search& search, const Remote& remote, RemoteState stat
 }
 
 }  // namespace
+
+std::optional<std::vector<Resource>> get_cached_resources(const std::string& remote, std::int64_t max_age) {
+  auto known = remote_cache(remote).get_if_readable<CachedResources>(
+      kCacheKey, fmt::format("remote resources for remote '{}'", remote), max_age);
+  return known ? std::optional(std::move(known->value.resources)) : std::nullopt;
+}
 
 ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcEnvironment>& caller)
     : query_(std::move(query)), search_(parse_search(query_.search)) {

@@ -6,6 +6,9 @@
 
 namespace server {
 
+// What was fetched from a remote less than `max_age` seconds ago. This blocks.
+std::optional<std::vector<zek::Resource>> get_cached_resources(const std::string& remote, std::int64_t max_age);
+
 struct RemoteResourcesEntry {
   zek_config::Remote config;
   std::vector<zek::Resource> resources;
