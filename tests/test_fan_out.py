@@ -11,7 +11,7 @@ from tests.console import BUILD, PROGRAMS
 
 def fetch(remotes: list, rounds: int = 1) -> list[dict]:
     """Asks all remotes for their resources, again and again, and tells about each round."""
-    result = subprocess.run([PROGRAMS / "fetch-fleet", str(rounds), "5"], text=True, check=True, stdout=subprocess.PIPE,
+    result = subprocess.run([PROGRAMS / "fetch-fleet", str(rounds), "10"], text=True, check=True, stdout=subprocess.PIPE,
                             input="".join(json.dumps(remote.registration()) + "\n" for remote in remotes))
     return [json.loads(line) for line in result.stdout.splitlines()]
 
