@@ -139,8 +139,10 @@ def test_users_see_what_they_may(console, client, fleet):
         assert [view["id"] for view in user.get("config/views")] == ["vault-only"] * may_view
         for method in ("list", "status", "location-info"):
             answer = user.request("GET", f"/api2/json/resources/{method}", view="vault-only")
-            assert answer.status == (200 if may_view else 403), (name, method, answer.body)
-        assert user.request("GET", "/api2/json/resources/list", search="view:vault-only").status == 403
+            assert answer.status == (200 if may_view else 400), (name, method)
+            assert may_view or answer.body == b"missing permissions 'Resource.Audit' on '/view/vault-only'"
+        answer = user.request("GET", "/api2/json/resources/list", search="view:vault-only")
+        assert answer.status == (400 if remotes else 403), name
 
 
 def test_status(client, fleet):

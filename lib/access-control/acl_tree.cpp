@@ -199,8 +199,7 @@ void AclTree::check_privs(const Authid& id, AclPath path, std::uint64_t required
   std::vector<std::string_view> names;
   for (const Privilege& privilege : kPrivileges)
     if (privilege.bit & required) names.push_back(privilege.name);
-  throw Error::http(403, "missing permissions '{}' on '/{}'", fmt::join(names, partial ? "|" : "&"),
-                    fmt::join(path, "/"));
+  throw Error("missing permissions '{}' on '/{}'", fmt::join(names, partial ? "|" : "&"), fmt::join(path, "/"));
 }
 
 bool AclTree::any_privs_below(const Authid& id, AclPath path, std::uint64_t privileges) const {
