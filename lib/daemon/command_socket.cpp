@@ -202,7 +202,7 @@ static Async<JsonValue> ask(pid_t process, std::string request) {
   Address address(process);
   sys::Fd socket = open_socket();
   while (connect(socket.get(), address.get(), address.length) < 0) {
-    if (errno != EAGAIN) throw NotListening("control socket connect failed - {}", text::system_error(errno));
+    if (errno != EAGAIN) throw Unanswered("control socket connect failed - {}", text::system_error(errno));
     co_await async::sleep(10ms);  // its queue is full
   }
   // Anybody may take the name of a process that has ended.
@@ -210,10 +210,15 @@ static Async<JsonValue> ask(pid_t process, std::string request) {
     throw Error("control socket connect failed - not the socket of process {}", process);
 
   Connection connection(std::move(socket));
-  co_await connection.write(std::move(request));
-  shutdown(connection.descriptor(), SHUT_WR);
-  std::string reply = co_await connection.read_line();
-  if (reply.empty()) throw Error("no response");
+  std::string reply;
+  try {
+    co_await connection.write(std::move(request));
+    shutdown(connection.descriptor(), SHUT_WR);
+    reply = co_await connection.read_line();
+  } catch (const SystemError& error) {
+    throw Unanswered(error.message());
+  }
+  if (reply.empty()) throw Unanswered("no response");
   if (reply.starts_with("ERROR: ")) throw Error(reply.substr(7));
   if (!reply.starts_with("OK: ")) throw Error("unable to parse response: {}", reply);
   try {

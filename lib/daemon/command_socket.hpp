@@ -31,8 +31,8 @@ class CommandSocket {
   gid_t allowed_group_;
 };
 
-// The process has no control socket: it has only just begun, or its last worker task has ended.
-struct NotListening : Error {
+// Nobody answered: the process has only just begun, or its last worker task has ended.
+struct Unanswered : Error {
   using Error::Error;
 };
 

@@ -49,7 +49,7 @@ Async<bool> query_worker_task_status(identity::Upid upid) {
     auto answer = co_await ask(upid, "worker-task-status");
     if (!answer.is_boolean()) throw Error("got unexpected result {} (expected bool)", json::to_text(answer));
     co_return answer.get<bool>();
-  } catch (const NotListening&) {
+  } catch (const Unanswered&) {
     co_return false;  // its last task has ended, and the process is about to
   }
 }

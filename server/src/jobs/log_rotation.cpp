@@ -24,7 +24,7 @@ Async<void> send_reopen_command(const char* pid_file, std::string command) {
     try {
       co_await daemons::send_control_command(daemons::read_pid_file(pid_file), command);
       co_return;
-    } catch (const daemons::NotListening&) {
+    } catch (const daemons::Unanswered&) {
       if (std::chrono::steady_clock::now() > end) throw;
     }
     co_await async::sleep(std::chrono::milliseconds(100));
