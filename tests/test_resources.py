@@ -5,7 +5,7 @@ import time
 
 import pytest
 
-from tests.console import RUN
+from tests.console import RUN, wait_for
 from tests.simulated import hang, reply
 
 GIB = 1 << 30
@@ -168,7 +168,7 @@ def test_status(client, fleet):
     }
 
 
-def test_dead_hanging_and_lying_remotes_harm_only_themselves(client, fleet, simulation):
+def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fleet, simulation):
     everything = shown(client)
     status = client.get("resources/status")
     lies = {
@@ -193,13 +193,16 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(client, fleet, simu
     hanging.faults["* GET status/datastore-usage"] = hang
 
     everything |= dict.fromkeys(lies, "api returned unexpected data - failed to parse api response")
-    everything |= {"strange": "guest/1 node/n", "silent": "no answer for 10 s", "hanging": "no answer for 10 s"}
-    for most_seconds in (15, 5):  # only the first who asks waits for the silent ones
+    everything |= {"strange": "guest/1 node/n", "silent": "the remote doesn't answer",
+                   "hanging": "the remote doesn't answer"}
+    for most_seconds in (15, 5, 5):  # only the first who asks waits long for the silent ones
         start = time.monotonic()
         found = shown(client, **{"max-age": 0})
         assert time.monotonic() - start < most_seconds
         assert found.pop("dead").startswith("connection failed: error connecting to ")
         assert found == everything
+        if most_seconds == 5:  # the next one asks the silent remote anew
+            wait_for(lambda: f"{silent.nodes[0].host}:8006/ - timed out" in console.output, 30)
     now = client.get("resources/status")
     assert (now["remotes"], now["failed_remotes"]) == (4, len(lies) + 3)
     assert {entry["name"] for entry in now["failed_remotes_list"]} == {*lies, "dead", "silent", "hanging"}

@@ -1,5 +1,7 @@
 #include "server/src/resources/gather.hpp"
 
+#include <set>
+
 #include "dqz-client/dqz_client.hpp"
 #include "server/src/connections.hpp"
 #include "server/src/namespaced_cache.hpp"
@@ -33,7 +35,8 @@ using zek::Resource;
 using zek_config::Remote;
 
 constexpr const char* kCacheKey = "resources";
-constexpr std::chrono::seconds kPatience(10);  // with one remote, while the others have answered
+// How long the answers of all others wait for one remote, and for one that was silent the last time.
+constexpr std::chrono::seconds kPatience(10), kShortPatience(1);
 
 Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluster) {
   auto entries = co_await cluster.list_cluster_resources();
@@ -72,8 +75,8 @@ Async<CachedResources> fetch_for_cache(Remote remote) {
 
 // A fetch that may have several waiting for it. It runs to its end even when all of them have gone.
 struct Fetch {
-  const std::chrono::steady_clock::time_point deadline = std::chrono::steady_clock::now() + kPatience;
   async::Latch ended;
+  std::chrono::steady_clock::time_point deadline;  // nobody waits longer
   std::size_t waiting = 0;
   std::expected<std::vector<Resource>, std::exception_ptr> result;
   std::mutex mutex;  // guards the end
@@ -87,6 +90,8 @@ struct Fetch {
 };
 
 class Fetches {
+  using Clock = std::chrono::steady_clock;
+
  public:
   // The one that goes on for a remote with just this configuration, or a new one.
   std::shared_ptr<Fetch> join(const Remote& remote) {
@@ -95,6 +100,7 @@ class Fetches {
     auto [known, is_new] = under_way_.emplace(key, nullptr);
     if (is_new) {
       known->second = std::make_shared<Fetch>();
+      known->second->deadline = Clock::now() + (silent_.contains(remote.id) ? kShortPatience : kPatience);
       async::spawn(run(known->second, std::move(key), remote));
     }
     ++known->second->waiting;
@@ -103,6 +109,7 @@ class Fetches {
 
  private:
   Async<void> run(std::shared_ptr<Fetch> fetch, std::string key, Remote remote) {
+    const auto start = Clock::now();
     try {
       auto fetched = co_await cached_or_fetched(remote_cache(remote.id), kCacheKey, "", 0, fetch_for_cache(remote));
       fetch->result = std::move(fetched.resources);
@@ -112,12 +119,18 @@ class Fetches {
     {
       std::lock_guard lock(mutex_);
       under_way_.erase(key);
+      if (!fetch->result && Clock::now() > start + kShortPatience) {
+        silent_.insert(remote.id);
+      } else {
+        silent_.erase(remote.id);
+      }
     }
     fetch->ended.set();
   }
 
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<Fetch>> under_way_;
+  std::set<std::string> silent_;
 };
 
 Async<std::vector<Resource>> get_remote_resources(Remote remote, std::int64_t max_age) {
@@ -125,9 +138,8 @@ Async<std::vector<Resource>> get_remote_resources(Remote remote, std::int64_t ma
   auto known = co_await async::blocking([id = remote.id, max_age] { return get_cached_resources(id, max_age); });
   if (known) co_return std::move(*known);
   auto fetch = fetches.join(remote);
-  // Who comes after the deadline doesn't wait once more.
   co_await async::race(fetch->ended.wait(), async::sleep(fetch->deadline - std::chrono::steady_clock::now()));
-  if (!fetch->ended.is_set()) throw Error("no answer for {} s", kPatience.count());
+  if (!fetch->ended.is_set()) throw Error("the remote doesn't answer");
   co_return fetch->take();
 }
 
