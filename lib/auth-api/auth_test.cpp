@@ -44,6 +44,7 @@ TEST(Tickets, ProveWhatWasSigned) {
   lower[14] = 'f';
   EXPECT_EQ(verify(lower), "ticket with invalid signature");
   EXPECT_EQ(verify("ZEK:eve@pam" + text.substr(12)), "ticket with invalid signature");
+  EXPECT_EQ(verify("ZEK:root@pam:-8000000000000000::"), "invalid ticket - expired");
   for (auto [now, expected] : {std::pair{7200, "no error"},
                                {7201, "invalid ticket - expired"},
                                {-300, "no error"},
@@ -62,6 +63,13 @@ TEST(Tickets, EncodeTheirDataAndBindMore) {
     std::string ticket = AuthTicket("ZEK", name).sign(keys.signer);
     EXPECT_EQ(AuthTicket::parse(ticket).verify(keys.verifier, "ZEK", {}, kLoginAge), name) << ticket;
   }
+  auto from_cookie = [&](const char* name) {
+    std::string ticket = AuthTicket("ZEK", name).sign(keys.signer);
+    std::string cookie = *extract_cookie(fmt::format("{}={}", kCookieName, ticket), kCookieName);
+    return outcome([&] { return AuthTicket::parse(cookie).verify(keys.verifier, "ZEK", {}, kLoginAge); });
+  };
+  EXPECT_EQ(from_cookie("\u00E4@corp"), "\u00E4@corp");
+  EXPECT_EQ(from_cookie("%61dmin@corp"), "ticket with invalid signature");
   Userid user = Userid::parse("eve@pam");
   std::string terminal = new_terminal_ticket().sign(keys.signer, terminal_binding(user, "/nodes/a", 5900));
   EXPECT_THAT(terminal, StartsWith("ZEKTERM::"));

@@ -55,6 +55,13 @@ std::int64_t parse_time(std::string_view text, std::string_view what) {
   return time;
 }
 
+// The time may be any number, so nothing is subtracted from it.
+void check_age(std::int64_t time, AgeWindow ages, const char* too_new, const char* too_old) {
+  std::int64_t now = sys::epoch_i64();
+  if (time > now - ages.min) throw Error("{}", too_new);
+  if (time < now - ages.max) throw Error("{}", too_old);
+}
+
 constexpr const char* kCsrfDigest = "SHA3-256";
 
 std::string csrf_data(std::int64_t time, const identity::Userid& user) {
@@ -71,9 +78,7 @@ void check_csrf_token(const AuthKey& secret, const identity::Userid& user, std::
   if (!secret.verify(signature, data, kCsrfDigest) &&
       !sys::equal_secrets(signature, sys::sha256(data + secret.hmac_secret())))
     throw Error("invalid signature.");
-  std::int64_t age = sys::epoch_i64() - time;
-  if (age < ages.min) throw Error("timestamp newer than expected.");
-  if (age > ages.max) throw Error("timestamp too old.");
+  check_age(time, ages, "timestamp newer than expected.", "timestamp too old.");
 }
 
 }  // namespace
@@ -95,7 +100,8 @@ AuthTicket AuthTicket::parse(std::string_view text) {
   if (parts.size() < 5 || !parts[3].empty()) throw Error("ticket without signature separator");
   std::size_t signature = static_cast<std::size_t>(parts[4].data() - text.data());
   ticket.signature_ = from_base64(text.substr(signature), "ticket with bad signature: ");
-  ticket.fields_ = text.substr(0, signature - 2);
+  // Cookies are decoded on their way here, and their data with them; what was signed is the encoded form.
+  ticket.fields_ = fmt::format("{}:{}:{}", encode(ticket.prefix_), encode(ticket.data_), parts[2]);
   return ticket;
 }
 
@@ -116,9 +122,7 @@ std::string AuthTicket::verify(const AuthKeyring& keyring, std::string_view pref
                                std::optional<std::string_view> bound, AgeWindow ages) const {
   if (prefix_ != prefix) throw Error("ticket with invalid prefix");
   if (!signature_) throw Error("invalid ticket without signature");
-  std::int64_t age = sys::epoch_i64() - time_;
-  if (age < ages.min) throw Error("invalid ticket - timestamp newer than expected");
-  if (age > ages.max) throw Error("invalid ticket - expired");
+  check_age(time_, ages, "invalid ticket - timestamp newer than expected", "invalid ticket - expired");
   if (!keyring.verify(*signature_, signed_text(fields_, bound))) throw Error("ticket with invalid signature");
   return data_;
 }
