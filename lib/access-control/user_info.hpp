@@ -22,6 +22,10 @@ class CachedUserInfo : public router::UserInfo {
   void check_privs(const identity::Authid& id, AclPath path, std::uint64_t required, bool partial = false) const {
     tree_->check_privs(id, path, required, partial);
   }
+  // One of the privileges is enough. The path is a text like "access/users".
+  bool holds(const identity::Authid& id, std::string_view path, std::uint64_t privileges) const {
+    return tree_->lookup_privs(id, std::array{path}).held & privileges;
+  }
   Privileges lookup_privs_details(const identity::Authid& id, AclPath path) const {
     return tree_->lookup_privs(id, path);
   }

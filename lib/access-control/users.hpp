@@ -35,6 +35,8 @@ extern const config::ConfigFile<UserConfig> user_config;  // always holds the su
 
 std::shared_ptr<const UserConfig> cached_user_config();
 
+std::vector<ApiToken> tokens_of(const UserConfig& users, const identity::Userid& owner);
+
 }  // namespace access_control
 
 template <>

@@ -15,8 +15,6 @@ using access_control::AclTreeNode;
 using access_control::CachedUserInfo;
 using identity::Authid;
 
-constexpr std::array<std::string_view, 2> kAclPath{"access", "acl"};
-
 enum class AclUgidType { user, group };
 
 struct AclEntry {
@@ -40,10 +38,6 @@ struct UpdateAcl {
   bool is_deletion = false;
   std::optional<std::string> digest;
 };
-
-bool has_right_on_list(const Authid& caller, std::uint64_t privilege) {
-  return CachedUserInfo::load()->lookup_privs_details(caller, kAclPath).held & privilege;
-}
 
 class AclList {
  public:
@@ -81,7 +75,7 @@ class AclList {
 
 std::vector<AclEntry> read_acl(ReadAcl parameters, RpcEnvironment env) {
   Authid caller = access_control::caller_of(env);
-  bool sees_all = has_right_on_list(caller, access_control::kAccessAudit);
+  bool sees_all = CachedUserInfo::load()->holds(caller, "access/acl", access_control::kAccessAudit);
   auto [tree, digest] = access_control::acl_config.read();
   std::string path = parameters.path.value_or("/");
   const AclTreeNode* node = tree.find(access_control::split_acl_path(path));
@@ -106,7 +100,8 @@ void update_acl(UpdateAcl parameters, RpcEnvironment env) {
   if (!access_control::find_role(parameters.role))
     throw Error("Role does not exist, please make sure to specify a valid role!");
   Authid caller = access_control::caller_of(env);
-  if (!has_right_on_list(caller, access_control::kAccessModify)) check_own_token(caller, parameters);
+  if (!CachedUserInfo::load()->holds(caller, "access/acl", access_control::kAccessModify))
+    check_own_token(caller, parameters);
   if (!parameters.auth_id)
     throw Error(parameters.group ? "parameter 'group' - groups are currently not supported"
                                  : "missing 'userid' parameter");

@@ -31,9 +31,8 @@ void collect_acl_paths(const AclTreeNode& node, const std::string& prefix, std::
 }
 
 bool may_see(const CachedUserInfo& users, const Authid& caller, const Authid& target) {
-  if (target == caller || (target.is_token() && !caller.is_token() && target.user == caller.user)) return true;
-  constexpr std::array<std::string_view, 1> kAccess{"access"};
-  return users.lookup_privs_details(caller, kAccess).held & access_control::kAccessAudit;
+  return target == caller || (target.is_token() && !caller.is_token() && target.user == caller.user) ||
+         users.holds(caller, "access", access_control::kAccessAudit);
 }
 
 std::map<std::string, PrivilegeMap> list_permissions(ListPermissions parameters, RpcEnvironment env) {

@@ -63,10 +63,7 @@ std::vector<TokenListItem> list_tokens(TokenOwner parameters, RpcEnvironment env
   auto [users, digest] = user_config.read();
   env.set_result_attribute("digest", digest);
   std::vector<TokenListItem> list;
-  for (const auto& [id, record] : users)
-    if (const auto* token = std::get_if<ApiToken>(&record);
-        token && token->tokenid.is_token() && token->tokenid.user == parameters.userid)
-      list.push_back({*token, *token->tokenid.token});
+  for (const ApiToken& token : tokens_of(users, parameters.userid)) list.push_back({token, *token.tokenid.token});
   return list;
 }
 

@@ -52,23 +52,10 @@ struct DeleteUser {
   std::optional<std::string> digest;
 };
 
-bool has_right_on_users(const Authid& caller, std::uint64_t privilege) {
-  constexpr std::array<std::string_view, 2> kPath{"access", "users"};
-  return CachedUserInfo::load()->lookup_privs_details(caller, kPath).held & privilege;
-}
-
-std::vector<ApiToken> tokens_of(const UserConfig& users, const Userid& owner) {
-  std::vector<ApiToken> tokens;
-  for (const auto& [id, record] : users)
-    if (const auto* token = std::get_if<ApiToken>(&record); token && token->tokenid.user == owner)
-      tokens.push_back(*token);
-  return tokens;
-}
-
 std::vector<UserListItem> list_users(ListUsers parameters, RpcEnvironment env) {
   auto [users, digest] = user_config.read();
   Authid caller = access_control::caller_of(env);
-  bool sees_all = has_right_on_users(caller, access_control::kSystemAudit);
+  bool sees_all = CachedUserInfo::load()->holds(caller, "access/users", access_control::kSystemAudit);
   env.set_result_attribute("digest", digest);
   std::vector<UserListItem> list;
   for (const auto& [id, record] : users) {
@@ -124,7 +111,7 @@ void update_user(UpdateUser parameters, RpcEnvironment env) {
   user_config.edit(parameters.digest, [&](UserConfig& users) {
     User& user = find_user(users, id);
     if ((changes.gives("expire") || changes.deletes("expire")) &&
-        !has_right_on_users(caller, access_control::kAccessModify))
+        !CachedUserInfo::load()->holds(caller, "access/users", access_control::kAccessModify))
       throw Error("modifying expiration date not allowed");
     change_account(changes, user);
     if (!parameters.password) return;
