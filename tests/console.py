@@ -170,20 +170,24 @@ class Console:
         return Client("127.0.0.1", 8443, login_headers(user) if user else {}, **options)
 
 
-def login_headers(user: str, age: int = 0) -> dict[str, str]:
-    """A ticket and a CSRF prevention token as a login gives them, signed here with the system's keys."""
-    issued = f"{int(time.time()) - age:08X}"
-    ticket = f"ZEK:{user}:{issued}"
+def sign_ticket(fields: str, bound: str = "") -> str:
+    """A ticket with these fields; what is bound to it is signed along."""
     with tempfile.NamedTemporaryFile("w") as text:
-        text.write(ticket)
+        text.write(f"{fields}{bound and ':'}{bound}")
         text.flush()
         signature = subprocess.run(["openssl", "pkeyutl", "-sign", "-rawin", "-inkey", CONFIG / "auth/authkey.key",
                                     "-in", text.name], check=True, capture_output=True).stdout
+    return f"{fields}::{_base64(signature)}"
+
+
+def login_headers(user: str, age: int = 0) -> dict[str, str]:
+    """A ticket and a CSRF prevention token as a login gives them, signed here with the system's keys."""
+    issued = f"{int(time.time()) - age:08X}"
     secret = (CONFIG / "auth/csrf.key").read_bytes()
     if not secret.endswith(b"="):  # a padded text is the secret as it stands
         secret = base64.b64decode(secret + b"==")
     token = hmac.digest(secret, f"{issued}:{user}:".encode(), "sha3_256")
-    return {"Cookie": f"ZEKAuthCookie={ticket}::{_base64(signature)}",
+    return {"Cookie": f"ZEKAuthCookie={sign_ticket(f'ZEK:{user}:{issued}')}",
             "CSRFPreventionToken": f"{issued}:{_base64(token)}"}
 
 

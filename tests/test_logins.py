@@ -10,7 +10,7 @@ from threading import Barrier
 import pytest
 
 from tests.client import Client, Response
-from tests.console import CONFIG, LOGS, login_headers, run
+from tests.console import CONFIG, LOGS, login_headers, run, sign_ticket
 
 LOGIN = "/api2/json/access/ticket"
 
@@ -124,6 +124,18 @@ def test_a_password_replaces_a_ticket_that_is_too_old(console, users):
     answer = log_in(console, "ben@zek", "secret-ben", {"Cookie": old})
     assert answer.data["username"] == "ben@zek"
     assert auth_log().splitlines()[-1].endswith("successful auth for user 'ben@zek'")
+
+
+def test_a_terminal_ticket_confirms_its_user(console, users):
+    """It belongs to one terminal, whose user needs the right to open it."""
+    terminal = {"path": "/system", "privs": "Sys.Console", "port": 5900}
+    ticket = sign_ticket(f"ZEKTERM::{int(time.time()):08X}", "ben@zek/system5900")
+    assert log_in(console, "ben@zek", ticket, **terminal).status == 401
+    assert auth_log().endswith(" user=ben@zek msg=missing permissions 'Sys.Console' on '/system'\n")
+    users.put("access/acl", **{"auth-id": "ben@zek", "path": "/system", "role": "Administrator"})
+    answer = log_in(console, "ben@zek", ticket, **terminal)
+    assert answer.data == {"username": "ben@zek"} and "Set-Cookie" not in answer.headers
+    users.put("access/acl", delete=True, **{"auth-id": "ben@zek", "path": "/system", "role": "Administrator"})
 
 
 def test_requests_are_refused(console, users):
