@@ -6,6 +6,8 @@
 #include <limits>
 #include <netinet/in.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
 
 #include "daemon/notify.hpp"
 #include "daemon/replacement.hpp"
@@ -75,6 +77,18 @@ int listen_on_port(std::uint16_t port) {
       bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) < 0 ||
       ::listen(listener.get(), 1024) < 0)
     throw Error("unable to listen on port {}: {}", port, text::system_error(errno));
+  return listener.release();
+}
+
+int listen_on_path(const std::string& path) {
+  if (unlink(path.c_str()) != 0 && errno != ENOENT) throw SystemError();
+  sys::Fd listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  path.copy(address.sun_path, sizeof address.sun_path - 1);
+  if (!listener || fchmod(listener.get(), 0600) != 0 ||
+      bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+      ::listen(listener.get(), 1024) != 0)
+    throw SystemError();
   return listener.release();
 }
 

@@ -21,6 +21,10 @@ struct Service {
 // A TCP socket for `port` on all addresses, IPv6 and IPv4.
 int listen_on_port(std::uint16_t port);
 
+// A unix socket at `path`, in place of what an earlier process has left there. Until the path gets another mode, only
+// its owner may connect.
+int listen_on_path(const std::string& path);
+
 // Serves until SIGINT or SIGHUP, on SIGHUP starts the program anew on the same socket, and then waits for what this
 // process still has to do. Throws where the service has failed or nobody could take over from it.
 Async<void> run_service(Service service);

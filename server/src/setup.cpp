@@ -1,7 +1,10 @@
 #include "server/src/setup.hpp"
 
+#include <fcntl.h>
+
 #include "auth-api/keys.hpp"
 #include "server/src/api_certificate.hpp"
+#include "server/src/pages.hpp"
 #include "sys/directory.hpp"
 #include "text/error.hpp"
 
@@ -27,6 +30,16 @@ void create_directories() {
   } catch (const Error& error) {
     throw Error("unable to create job state dir - {}", error.message());
   }
+}
+
+void keep_index_page_present() {
+  const std::filesystem::path directory = kWebDirectory;
+  try {
+    sys::create_path(directory);
+  } catch (const Error&) {
+    throw with_context("failed to create javascript directory");
+  }
+  sys::Fd(open((directory / "index.hbs").c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
 }
 
 static void make(std::string_view what, void (*generate)()) {

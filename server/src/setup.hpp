@@ -7,6 +7,9 @@ namespace server {
 // it.
 void create_directories();
 
+// The web interface brings this page; without it the API daemon would not start.
+void keep_index_page_present();
+
 // Keys and certificate, where they are missing.
 void run_setup_command();
 
