@@ -89,7 +89,8 @@ void JobRun::finish(const daemons::TaskState& state) {
 }
 
 void JobRun::write(const std::string& state) const {
-  sys::replace_file_atomically(state_file(type_, id_, "json"), state, sys::get_api_create_options(), false);
+  // A file that a power failure has emptied would keep the job from ever running again.
+  sys::replace_file_atomically(state_file(type_, id_, "json"), state, sys::get_api_create_options(), true);
 }
 
 }  // namespace server
