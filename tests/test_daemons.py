@@ -93,5 +93,5 @@ def test_silent_remotes_hold_up_no_stop(console, simulation):
         reading = pool.submit(console.client().request, "GET", "vxq/remotes/silent/options")
         time.sleep(1)
         console.stop()  # within 20 s
-        assert reading.result().json["message"] == "the console is shutting down"
+        assert reading.result().json["message"] == "the remote did not answer before the daemon stopped"
     console.start()

@@ -61,7 +61,7 @@ std::string explanation(int status, std::string body) {
 Async<CollectedResponse> until_end_of_patience(Async<CollectedResponse> answer) {
   if (logging::current_task_log) co_return co_await std::move(answer);
   auto first = co_await async::race(std::move(answer), daemons::end_of_patience_latch().wait());
-  if (first.index() == 1) throw Error::http(503, "the console is shutting down");
+  if (first.index() == 1) throw Error::http(503, "the remote did not answer before the daemon stopped");
   co_return std::get<0>(std::move(first));
 }
 
