@@ -1,8 +1,10 @@
 // A file's content that many requests read: parsed when the file changes, shared while it doesn't.
 #pragma once
 #include <cerrno>
+#include <chrono>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <shared_mutex>
 #include <sys/stat.h>
 
@@ -15,15 +17,23 @@ namespace config {
 struct FileVersion {
   ino_t inode = 0;
   off_t size = 0;
-  std::int64_t seconds = 0, nanoseconds = 0;
+  std::chrono::nanoseconds changed{0};  // since 1970
 
   static FileVersion of(const char* path) {
     struct stat status;
-    if (stat(path, &status) == 0) return {status.st_ino, status.st_size, status.st_mtim.tv_sec, status.st_mtim.tv_nsec};
+    if (stat(path, &status) == 0)
+      return {status.st_ino, status.st_size,
+              std::chrono::seconds(status.st_mtim.tv_sec) + std::chrono::nanoseconds(status.st_mtim.tv_nsec)};
     if (errno == ENOENT) return {};
     throw Error("unable to stat '{}' - {}", path, text::system_error(errno));
   }
   bool operator==(const FileVersion&) const = default;
+
+  // File systems count time in steps, and the next file but one may get the inode of this one: only after a while does
+  // every change make another version.
+  bool is_settled() const {
+    return std::chrono::system_clock::now().time_since_epoch() - changed > std::chrono::milliseconds(20);
+  }
 };
 
 template <class T>
@@ -32,21 +42,22 @@ class CachedFile {
   // The content of `path`, read anew with `read` if the file is another than last time. When that fails the content
   // from before stays for the next try.
   std::shared_ptr<const T> get(const char* path, auto&& read) {
-    FileVersion version = FileVersion::of(path);
+    const FileVersion version = FileVersion::of(path);
+    const bool settled = version.is_settled();
     {
       std::shared_lock lock(mutex_);
-      if (content_ && version_ == version) return content_;
+      if (version_ == version) return content_;
     }
     auto fresh = std::make_shared<const T>(read());
     std::lock_guard lock(mutex_);
-    version_ = version;
+    version_ = settled ? std::optional(version) : std::nullopt;
     return content_ = std::move(fresh);
   }
 
  private:
   std::shared_mutex mutex_;
   std::shared_ptr<const T> content_;
-  FileVersion version_;
+  std::optional<FileVersion> version_;  // of the content, if that may serve again
 };
 
 }  // namespace config

@@ -1,5 +1,6 @@
 #include "config/config_file.hpp"
 
+#include "sys/read.hpp"
 #include "text/utf8.hpp"
 
 namespace config {

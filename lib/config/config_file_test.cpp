@@ -5,6 +5,7 @@
 #include <list>
 #include <sys/wait.h>
 
+#include "config/cached_file.hpp"
 #include "section-config/remote_sample.hpp"
 #include "sys/testing.hpp"
 
@@ -89,6 +90,28 @@ TEST_F(ConfigFiles, LoseNothingBetweenProcesses) {
     EXPECT_EQ(status, 0);
   }
   EXPECT_EQ(remotes.read().value.size(), kProcesses * kEdits);
+}
+
+// A replacement may have the inode, the size and the time of the file before it.
+TEST_F(ConfigFiles, AreReadAgainWhereAChangeMayNotShow) {
+  const std::string path = directory_ / "cached";
+  CachedFile<std::string> cache;
+  auto get = [&] { return *cache.get(path.c_str(), [&] { return read_text(path.c_str()); }); };
+  auto write = [&](std::string_view text, std::filesystem::file_time_type time) {
+    std::ofstream(path) << text;
+    last_write_time(std::filesystem::path(path), time);
+  };
+  const auto now = std::filesystem::file_time_type::clock::now();
+  const auto later = now + std::chrono::hours(1), earlier = now - std::chrono::hours(1);
+  EXPECT_EQ(get(), "");
+  write("a", later);
+  EXPECT_EQ(get(), "a");
+  write("b", later);
+  EXPECT_EQ(get(), "b");
+  write("c", earlier);
+  EXPECT_EQ(get(), "c");
+  write("d", earlier);
+  EXPECT_EQ(get(), "c");  // not read: this can't happen to a file that was left alone for a while
 }
 
 }  // namespace

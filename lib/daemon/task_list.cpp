@@ -11,6 +11,7 @@
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
 #include "sys/process.hpp"
+#include "sys/read.hpp"
 #include "sys/rotation.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"

@@ -5,7 +5,6 @@
 #include <linux/fs.h>
 #include <sys/stat.h>
 
-#include "sys/read.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 
@@ -112,15 +111,6 @@ Fd open_or_create_file(const fs::path& path, const CreateOptions& options, int f
     if (error != EEXIST)
       throw Error("failed to move file at {} into place at {} - {}", text::quoted(temporary.path().native()),
                   text::quoted(path.native()), named_system_error(error));
-  }
-}
-
-std::optional<std::string> read_file_if_exists(const fs::path& path) {
-  try {
-    return read_file(path);
-  } catch (const SystemError& error) {
-    if (error.code == ENOENT) return std::nullopt;
-    throw;
   }
 }
 

@@ -46,7 +46,4 @@ int rename_no_replace(const std::filesystem::path& from, const std::filesystem::
 // add O_NOFOLLOW.
 Fd open_or_create_file(const std::filesystem::path& path, const CreateOptions& options, int flags = 0);
 
-// Nothing where the file is missing.
-std::optional<std::string> read_file_if_exists(const std::filesystem::path& path);
-
 }  // namespace sys

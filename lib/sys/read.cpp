@@ -16,12 +16,13 @@ std::string read_until(const std::string& path, char last) {
 
   struct stat known{};
   fstat(file.get(), &known);
-  // The end is found by one more byte of room. Files of the kernel claim to be empty.
-  const std::size_t room = std::max<std::size_t>(static_cast<std::size_t>(known.st_size) + 1, 4096);
   std::string content;
+  // The end is found by one more byte of room. Files of the kernel claim to be empty.
+  content.reserve(std::max<std::size_t>(static_cast<std::size_t>(known.st_size) + 1, 4096));
   while (true) {
     ssize_t size = 0;
     const std::size_t before = content.size();
+    const std::size_t room = content.capacity() > before ? content.capacity() - before : before;
     content.resize_and_overwrite(before + room, [&](char* text, std::size_t) {
       size = read(file.get(), text + before, room);
       return before + static_cast<std::size_t>(std::max<ssize_t>(size, 0));
@@ -36,6 +37,15 @@ std::string read_until(const std::string& path, char last) {
 }  // namespace
 
 std::string read_file(const std::string& path) { return read_until(path, '\0'); }
+
+std::optional<std::string> read_file_if_exists(const std::string& path) {
+  try {
+    return read_file(path);
+  } catch (const SystemError& error) {
+    if (error.code == ENOENT) return std::nullopt;
+    throw;
+  }
+}
 
 std::string read_first_line(const std::string& path) {
   std::string line = read_until(path, '\n');

@@ -23,6 +23,9 @@ std::uint64_t shared_memory(const std::string& root) {
   }
 }
 
+// Inside containers more may be free than there is.
+std::uint64_t used(std::uint64_t total, std::uint64_t free) { return total - std::min(free, total); }
+
 // Idle and waiting time may fall from one reading to the next.
 double growth(std::uint64_t from, std::uint64_t to) { return to > from ? static_cast<double>(to - from) : 0; }
 
@@ -68,8 +71,8 @@ MemInfo read_proc_meminfo(const std::string& root) {
       if (kibibytes && key == name) value = text::parse_unsigned(*kibibytes) * 1024;
   }
   info.memshared = shared_memory(root);
-  info.memused = info.memtotal - info.memavailable;
-  info.swapused = info.swaptotal - info.swapfree;
+  info.memused = used(info.memtotal, info.memavailable);
+  info.swapused = used(info.swaptotal, info.swapfree);
   return info;
 }
 

@@ -26,7 +26,7 @@ std::string date_and_time(const char* caller, const std::tm& time) {
 }
 
 // Reads the fields of a time stamp at their fixed places.
-struct Fields {
+struct TimeStamp {
   std::string_view text;
 
   int number(std::size_t place, std::size_t digits, int largest) const {
@@ -55,7 +55,7 @@ std::int64_t read_rfc3339(std::string_view text) {
     throw Error("unexpected timezone indicator");
   }
 
-  Fields fields{text};
+  TimeStamp fields{text};
   std::tm time{};
   time.tm_year = fields.number(0, 4, 9999) - 1900;
   time.tm_mon = fields.after('-', 4, 12) - 1;

@@ -4,6 +4,7 @@
 
 #include "schema/update.hpp"
 #include "schema/verify.hpp"
+#include "sys/read.hpp"
 #include "sys/testing.hpp"
 #include "text/testing.hpp"
 #include "zek-config/config_version_cache.hpp"

@@ -2,6 +2,7 @@
 
 #include "schema/formats.hpp"
 #include "sys/directory.hpp"
+#include "sys/read.hpp"
 
 namespace server {
 

@@ -4,6 +4,7 @@
 #include "json/reader.hpp"
 #include "json/writer.hpp"
 #include "sys/calendar.hpp"
+#include "sys/read.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"
 

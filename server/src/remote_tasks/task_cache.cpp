@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "logging/log.hpp"
+#include "sys/read.hpp"
 #include "text/system_error.hpp"
 
 namespace fs = std::filesystem;

@@ -6,6 +6,8 @@
 #include <sys/wait.h>
 #include <thread>
 
+#include "sys/read.hpp"
+
 namespace fs = std::filesystem;
 
 namespace server::remote_tasks {
