@@ -234,7 +234,8 @@ TEST(Proxy, HasAFormInTheConfiguration) {
   EXPECT_EQ(proxy_url_string(parse_proxy_url("host:3128")), "http://host:3128");
   const auto failure = [](std::string_view text) { return outcome([&] { parse_proxy_url(text); }); };
   EXPECT_EQ(failure("https://host"), "parse_proxy_url failed: unsupported proxy scheme 'https'");
-  EXPECT_EQ(failure("/path"), "parse_proxy_url failed: missing proxy authority");
+  for (const char* text : {"/path", "http://", "http:///path"})
+    EXPECT_EQ(failure(text), "parse_proxy_url failed: missing proxy authority");
   EXPECT_THAT(failure("http://u:secret@host:99999"), Not(HasSubstr("secret")));
 }
 

@@ -8,7 +8,9 @@ namespace http {
 constexpr std::uint16_t kDefaultPort = 1080;
 
 static Url parse(std::string_view text) {
-  if (text.starts_with('/')) throw Error("missing proxy authority");
+  const std::size_t scheme = text.find("://");
+  const std::string_view address = scheme == text.npos ? text : text.substr(scheme + 3);
+  if (address.empty() || address.starts_with('/')) throw Error("missing proxy authority");
   Url url = parse_url(text);
   if (!url.scheme.empty() && url.scheme != "http") throw Error("unsupported proxy scheme '{}'", url.scheme);
   return url;
