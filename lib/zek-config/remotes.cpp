@@ -37,7 +37,7 @@ std::string remote_token(const Remote& remote, const ShadowFile& shadow) {
   return found->token;
 }
 
-void save_remotes_config(Remotes remotes, const RemotesFile& file, const ShadowFile& shadow) {
+void save_remotes_config(const Remotes& remotes, const RemotesFile& file, const ShadowFile& shadow) {
   RemoteShadows secrets = shadow.read().value;
   Remotes open;  // without the secrets
   bool replaces_secret = false;

@@ -54,7 +54,7 @@ std::string remote_token(const Remote& remote, const ShadowFile& shadow = shadow
 inline sys::FileLockGuard lock_remotes_config() { return remotes_file.lock(); }
 
 // Moves all tokens but "-" to the shadow file. Whenever this is cut short, no configured remote has lost its secret.
-void save_remotes_config(Remotes remotes, const RemotesFile& file = remotes_file,
+void save_remotes_config(const Remotes& remotes, const RemotesFile& file = remotes_file,
                          const ShadowFile& shadow = shadow_file);
 
 }  // namespace zek_config

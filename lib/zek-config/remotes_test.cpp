@@ -29,7 +29,7 @@ class RemotesTest : public testing::Test {
   void save(const std::vector<Remote>& remotes) {
     Remotes data;
     for (const Remote& one : remotes) data.insert(one.id, one);
-    save_remotes_config(std::move(data), file_, shadow_);
+    save_remotes_config(data, file_, shadow_);
   }
 
   const sys::TemporaryDirectory directory_;

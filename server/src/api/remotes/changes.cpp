@@ -20,7 +20,7 @@ void change_remotes(const std::function<void(Remotes&)>& change, const std::opti
   auto [remotes, found] = zek_config::remotes_config();
   config::check_digest(digest, found);
   change(remotes);
-  zek_config::save_remotes_config(std::move(remotes));
+  zek_config::save_remotes_config(remotes);
 }
 
 void check_is_new(const Remotes& remotes, const std::string& id) {
