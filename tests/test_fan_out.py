@@ -3,15 +3,16 @@
 import asyncio
 import json
 import subprocess
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
-from tests.console import BUILD, PROGRAMS
+from tests.console import BUILD, PROGRAMS, wait_for
 
 
 def fetch(remotes: list, rounds: int = 1) -> list[dict]:
-    """Asks all remotes for their resources, again and again, and tells about each round."""
-    result = subprocess.run([PROGRAMS / "fetch-fleet", str(rounds), "10"], text=True, check=True, stdout=subprocess.PIPE,
+    """Asks all remotes for their resources, again and again, and tells about each round. None may take a minute."""
+    result = subprocess.run([PROGRAMS / "fetch-fleet", str(rounds), "60"], text=True, check=True, stdout=subprocess.PIPE,
                             input="".join(json.dumps(remote.registration()) + "\n" for remote in remotes))
     return [json.loads(line) for line in result.stdout.splitlines()]
 
@@ -23,22 +24,30 @@ def test_dead_and_silent_remotes_delay_only_themselves(simulation):
         remote.nodes[0].refuse()
     for remote in silent:
         remote.nodes[0].freeze()
-    started, at_once, ended = [], [], []
+    started, ended, at_once = [], [], []
+    all_places_taken = asyncio.Event()
 
     async def count(request, act):
         started.append(request)
         at_once.append(len(started) - len(ended))
-        await asyncio.sleep(0.05)
-        ended.append(asyncio.get_running_loop().time())
+        if len(started) == 15:
+            all_places_taken.set()
+        await all_places_taken.wait()
+        ended.append(request)
         return act()
 
     for remote in good:
         remote.faults["*"] = count
-    [result] = fetch(remotes)
+    with ThreadPoolExecutor() as pool:
+        fetching = pool.submit(fetch, remotes)
+        wait_for(lambda: len(ended) == len(good), 50)  # while the silent ones still hold 5 of the 20 places
+        assert not fetching.done()
+        for remote in silent:
+            remote.nodes[0].refuse()
+        [result] = fetching.result()
     assert set(result["errors"]) == {remote.name for remote in dead + silent}
     assert result["resources"] == sum(len(remote.resources()) for remote in good)
-    assert 10 <= max(at_once) <= 20
-    assert ended[-1] - ended[0] < result["seconds"] / 2
+    assert max(at_once) == 15
 
 
 @pytest.mark.skipif(BUILD.name == "asan", reason="the sanitizer keeps memory, and tells of leaks itself")
