@@ -111,7 +111,7 @@ TEST(Calls, PutTheirArgumentsWhereTheyBelong) {
             R"(POST /api2/extjs/nodes/%2E%2E%2Fa%5Fb/qemu/7/status/start {"vmid":7})");
   EXPECT_EQ(async::run(client.mark("5")), "POST /api2/extjs/osd/5/in null");
   EXPECT_EQ(async::run(client.list(-5, {"a&b", "c"}, false)),
-            "GET /api2/extjs/tasks?errors=0&since=%2D5&type%2Dfilter=a%26b%00c -");
+            "GET /api2/extjs/tasks?type%2Dfilter=a%26b%00c&since=%2D5&errors=0 -");
   EXPECT_EQ(async::run(client.list({}, {}, {})), "GET /api2/extjs/tasks?type%2Dfilter= -");
   EXPECT_EQ(async::run(client.find({.vmid = 7, .name = "ü"})), "DELETE /api2/extjs/guests?name=%C3%BC&vmid=7 -");
 }

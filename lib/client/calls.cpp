@@ -18,7 +18,7 @@ std::string detail::encode(const JsonValue& value) {
 
 std::string Query::text() const {
   std::string text;
-  for (const auto& [name, value] : members_.items()) {
+  for (const auto& [name, value] : members_) {
     if (value.is_null()) continue;
     text += fmt::format("{}{}={}", text.empty() ? '?' : '&', text::percent_encode(name, ""), detail::encode(value));
   }

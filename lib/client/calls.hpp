@@ -33,8 +33,8 @@ std::string path(fmt::format_string<std::conditional_t<true, std::string, Argume
   return "/api2/extjs/" + fmt::format(format, detail::encode(schema::to_value(arguments))...);
 }
 
-// The parameters of a call that reads or deletes: a record, or {{"limit", limit}, {"since", since}}. Unset ones are
-// left out.
+// The parameters of a call that reads or deletes, in their order: a record, or {{"limit", limit}, {"since", since}}.
+// Unset ones are left out.
 class Query {
  public:
   struct Member {
@@ -46,16 +46,16 @@ class Query {
   };
 
   Query() = default;
-  Query(std::initializer_list<Member> members) {
-    for (const Member& member : members) members_[member.name] = member.value;
-  }
+  Query(std::initializer_list<Member> members) : members_(members) {}
   template <schema::Described T>
-  Query(const T& record) : members_(schema::to_value(record)) {}
+  Query(const T& record) {
+    for (const auto& [name, value] : schema::to_value(record).items()) members_.emplace_back(name, value);
+  }
 
   std::string text() const;  // "?limit=5&since=7", or nothing
 
  private:
-  JsonValue members_ = JsonValue::object();
+  std::vector<Member> members_;
 };
 
 // The base of the clients of both kinds of remote. Calls without a result have the type void; those that are asked for

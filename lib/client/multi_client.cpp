@@ -49,11 +49,10 @@ Async<CollectedResponse> MultiClient::call(std::string method, std::string path,
     logging::error("marking client {} as unreachable", nodes_[node].host);
     const auto another = choose(tried, unreachable);
     if (another) current_.compare_exchange_strong(next, another->node);
-    if (!another || (method != "GET" && failure->kind != ClientError::Connect)) {
-      logging::error("client error on request {}, giving up - {}", path, failure->message());
-      throw *failure;
-    }
-    logging::error("client error on request {}, trying another remote - {}", path, failure->message());
+    const bool goes_on = another && (method == "GET" || failure->kind == ClientError::Connect);
+    logging::error("client error on request {}, {} - {}", path, goes_on ? "trying another remote" : "giving up",
+                   failure->message());
+    if (!goes_on) throw *failure;
     choice = *another;
   }
 }
@@ -65,6 +64,7 @@ std::optional<MultiClient::Choice> MultiClient::choose(const std::vector<bool>& 
     const std::size_t node = (current_ + i) % nodes_.size();
     if (tried[node]) continue;
     if (!unreachable.contains(nodes_[node].host)) return Choice{node};
+    logging::error("skipping host {} - marked unreachable", nodes_[node].host);
     if (!last_resort) last_resort = Choice{node, true};
   }
   return last_resort;

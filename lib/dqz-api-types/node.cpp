@@ -65,6 +65,10 @@ static constexpr Fields kNodeStatus{
     field<&NodeStatus::boot_info>("boot-info")};
 constinit const RecordOf<NodeStatus> NodeStatus::record{"NodeStatus", "The Node status", kNodeStatus};
 
+static constexpr Fields kUpdateAptDatabase{field<&UpdateAptDatabase::notify>("notify").null_when_unset(),
+                                           field<&UpdateAptDatabase::quiet>("quiet").null_when_unset()};
+constinit const RecordOf<UpdateAptDatabase> UpdateAptDatabase::record{"UpdateAptDatabase", "", kUpdateAptDatabase};
+
 static constexpr Fields kNodeLocation{
     field<&NodeLocation::name>("name", "A location name.",
                                StringSchema{.max_length = 128, .format = &single_line_pattern}),

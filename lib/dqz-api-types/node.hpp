@@ -67,6 +67,13 @@ struct NodeStatus {
   static const schema::RecordOf<NodeStatus> record;
 };
 
+// How the server reads its package lists again.
+struct UpdateAptDatabase {
+  std::optional<bool> notify, quiet;
+
+  static const schema::RecordOf<UpdateAptDatabase> record;
+};
+
 struct NodeLocation {
   std::optional<std::string> name;
   double latitude, longitude;

@@ -1,8 +1,17 @@
 #include "dqz-client/dqz_client.hpp"
 
+#include "text/url.hpp"
+
 namespace dqz {
 
 using client::path;
+
+// The names stand there as they are, as far as a path may hold them.
+static std::string token_path(std::string_view userid, std::string_view token_name) {
+  constexpr std::string_view kKept = "-._~@";
+  return fmt::format("/api2/extjs/access/users/{}/token/{}", text::percent_encode(userid, kKept),
+                     text::percent_encode(token_name, kKept));
+}
 
 Async<vxq::VersionResponse> DqzClient::get_dqz_version() const { return get<vxq::VersionResponse>(path("version")); }
 
@@ -20,17 +29,25 @@ Async<NodeShellTicket> DqzClient::start_dqz_termproxy() const {
   return post<NodeShellTicket>(path("nodes/localhost/termproxy"), std::nullopt);
 }
 
+Async<identity::Upid> DqzClient::update_dqz_apt_database(UpdateAptDatabase options) const {
+  return post<identity::Upid>(path("nodes/localhost/apt/update"), options);
+}
+
+Async<std::string> DqzClient::get_dqz_apt_changelog(std::string name, std::optional<std::string> version) const {
+  return get<std::string>(path("nodes/localhost/apt/changelog"), {{"name", name}, {"version", version}});
+}
+
 Async<std::vector<BasicRealmInfo>> DqzClient::list_dqz_realms() const {
   return get<std::vector<BasicRealmInfo>>(path("access/domains"));
 }
 
 Async<CreateTokenResponse> DqzClient::create_dqz_token(std::string userid, std::string token_name,
                                                        DqzTokenCreateParams token) const {
-  return post<CreateTokenResponse>(path("access/users/{}/token/{}", userid, token_name), token);
+  return post<CreateTokenResponse>(token_path(userid, token_name), token);
 }
 
 Async<void> DqzClient::delete_dqz_token(std::string userid, std::string token_name) const {
-  return remove(path("access/users/{}/token/{}", userid, token_name));
+  return remove(token_path(userid, token_name));
 }
 
 Async<void> DqzClient::update_dqz_acl(DqzAclUpdateParams entry) const { return put(path("access/acl"), entry); }

@@ -7,6 +7,7 @@
 #include "dqz-api-types/node.hpp"
 #include "dqz-api-types/snapshot.hpp"
 #include "dqz-api-types/tasks.hpp"
+#include "identity/upid.hpp"
 #include "vxq-api-types/cluster.hpp"
 
 namespace dqz {
@@ -21,6 +22,10 @@ class DqzClient : public client::Calls {
   Async<NodeConfig> get_dqz_node_config() const;
   Async<Metrics> get_dqz_metrics(std::optional<bool> history, std::optional<std::int64_t> start_time) const;
   Async<NodeShellTicket> start_dqz_termproxy() const;
+
+  // Packages.
+  Async<identity::Upid> update_dqz_apt_database(UpdateAptDatabase options) const;
+  Async<std::string> get_dqz_apt_changelog(std::string name, std::optional<std::string> version) const;
 
   // Access.
   Async<std::vector<BasicRealmInfo>> list_dqz_realms() const;

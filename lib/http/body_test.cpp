@@ -103,6 +103,7 @@ TEST(JsonSeq, RecordsComeBackInAnyCut) {
   EXPECT_THAT(async::run(read_records(Body("\x1e\x1e\x1e"))), ElementsAre());
   EXPECT_THAT(async::run(read_records(Body("\x1e[1]\n\x1e[2]"))), ElementsAre("[1]\n", "[2]"));
   EXPECT_THAT(async::run(read_records(Body())), ElementsAre());
+  EXPECT_THROW(async::run(read_records(Body(std::string(17 << 20, 'x')))), Error);
 }
 
 Async<int> read_only_two(std::shared_ptr<int> written, std::shared_ptr<bool> told) {

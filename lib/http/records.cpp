@@ -9,6 +9,7 @@ namespace http {
 namespace asio = boost::asio;
 
 constexpr char kSeparator = 0x1e;
+constexpr std::size_t kMostRecord = 16 << 20;
 
 // Both ends live on one loop, so nothing here needs a lock.
 struct Sink::Pipe {
@@ -76,6 +77,7 @@ Async<std::optional<std::string>> JsonSeqRecords::next() {
       arrived_.erase(0, end + 1);
       co_return record;
     } else if (!ended_) {
+      if (arrived_.size() > kMostRecord) throw Error("a record of the answer is longer than 16 MiB");
       searched = arrived_.size();
       const std::string piece = co_await body_.next();
       ended_ = piece.empty();

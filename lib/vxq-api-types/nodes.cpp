@@ -98,6 +98,11 @@ static constexpr Fields kNodeSubscriptionInfo{field<&NodeSubscriptionInfo::check
 constinit const RecordOf<NodeSubscriptionInfo> NodeSubscriptionInfo::record{
     "NodeSubscriptionInfo", "Object.", kNodeSubscriptionInfo, {.lenient = true}};
 
+static constexpr Fields kUpdateNodeAptDatabase{field<&UpdateNodeAptDatabase::notify>("notify"),
+                                               field<&UpdateNodeAptDatabase::quiet>("quiet")};
+constinit const RecordOf<UpdateNodeAptDatabase> UpdateNodeAptDatabase::record{"UpdateNodeAptDatabase", "",
+                                                                              kUpdateNodeAptDatabase};
+
 static constexpr Fields kOpenNodeTermproxy{field<&OpenNodeTermproxy::cmd>("cmd"),
                                            field<&OpenNodeTermproxy::cmd_opts>("cmd-opts")};
 constinit const RecordOf<OpenNodeTermproxy> OpenNodeTermproxy::record{"OpenNodeTermproxy", "", kOpenNodeTermproxy};

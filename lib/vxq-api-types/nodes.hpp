@@ -94,6 +94,13 @@ struct NodeSubscriptionInfo {
   static const schema::RecordOf<NodeSubscriptionInfo> record;
 };
 
+// How a node reads its package lists again.
+struct UpdateNodeAptDatabase {
+  std::optional<bool> notify, quiet;
+
+  static const schema::RecordOf<UpdateNodeAptDatabase> record;
+};
+
 struct OpenNodeTermproxy {
   std::optional<OpenNodeTermproxyCmd> cmd;
   std::optional<std::string> cmd_opts;

@@ -48,11 +48,33 @@ Async<std::vector<ListRealm>> VxqClient::list_access_domains() const {
   return get<std::vector<ListRealm>>(path("access/domains"));
 }
 
+Async<void> VxqClient::create_sdn_controller(CreateSdnController controller) const {
+  return post(path("cluster/sdn/controllers"), controller);
+}
+
 Async<void> VxqClient::unlock_sdn_config(UnlockSdnConfig lock) const { return remove(path("cluster/sdn/lock"), lock); }
 
 Async<void> VxqClient::rollback_sdn_config(ReloadSdn lock) const { return post(path("cluster/sdn/rollback"), lock); }
 
 Async<VxqUpid> VxqClient::apply_sdn_config(ReloadSdn lock) const { return put<VxqUpid>(path("cluster/sdn"), lock); }
+
+Async<void> VxqClient::update_cluster_firewall_options(UpdateClusterFirewallOptions changes) const {
+  return put(path("cluster/firewall/options"), changes);
+}
+
+Async<void> VxqClient::update_node_firewall_options(std::string node, UpdateNodeFirewallOptions changes) const {
+  return put(path("nodes/{}/firewall/options", node), changes);
+}
+
+Async<void> VxqClient::update_qemu_firewall_options(std::string node, Vmid vmid,
+                                                    UpdateGuestFirewallOptions changes) const {
+  return put(path("nodes/{}/qemu/{}/firewall/options", node, vmid), changes);
+}
+
+Async<void> VxqClient::update_lxc_firewall_options(std::string node, Vmid vmid,
+                                                   UpdateGuestFirewallOptions changes) const {
+  return put(path("nodes/{}/lxc/{}/firewall/options", node, vmid), changes);
+}
 
 Async<std::vector<ClusterNodeIndexResponse>> VxqClient::list_nodes() const {
   return get<std::vector<ClusterNodeIndexResponse>>(path("nodes"));
@@ -89,6 +111,10 @@ Async<std::vector<StorageInfo>> VxqClient::list_node_storages(std::string node, 
 
 Async<StorageStatus> VxqClient::get_node_storage_status(std::string node, std::string storage) const {
   return get<StorageStatus>(path("nodes/{}/storage/{}/status", node, storage));
+}
+
+Async<VxqUpid> VxqClient::update_node_apt_database(std::string node, UpdateNodeAptDatabase options) const {
+  return post<VxqUpid>(path("nodes/{}/apt/update", node), options);
 }
 
 Async<NodeShellTicket> VxqClient::open_node_termproxy(std::string node, OpenNodeTermproxy command) const {

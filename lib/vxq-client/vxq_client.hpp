@@ -4,6 +4,7 @@
 #include "vxq-api-types/access.hpp"
 #include "vxq-api-types/cluster.hpp"
 #include "vxq-api-types/cluster_options.hpp"
+#include "vxq-api-types/firewall.hpp"
 #include "vxq-api-types/guest_actions.hpp"
 #include "vxq-api-types/guests.hpp"
 #include "vxq-api-types/migration.hpp"
@@ -53,9 +54,16 @@ class VxqClient : public client::Calls {
   Async<std::vector<ListRealm>> list_access_domains() const;
 
   // Software-defined networks.
+  Async<void> create_sdn_controller(CreateSdnController controller) const;
   Async<void> unlock_sdn_config(UnlockSdnConfig lock) const;
   Async<void> rollback_sdn_config(ReloadSdn lock) const;
   Async<VxqUpid> apply_sdn_config(ReloadSdn lock) const;
+
+  // Firewalls.
+  Async<void> update_cluster_firewall_options(UpdateClusterFirewallOptions changes) const;
+  Async<void> update_node_firewall_options(std::string node, UpdateNodeFirewallOptions changes) const;
+  Async<void> update_qemu_firewall_options(std::string node, Vmid vmid, UpdateGuestFirewallOptions changes) const;
+  Async<void> update_lxc_firewall_options(std::string node, Vmid vmid, UpdateGuestFirewallOptions changes) const;
 
   // Nodes.
   Async<std::vector<ClusterNodeIndexResponse>> list_nodes() const;
@@ -67,6 +75,7 @@ class VxqClient : public client::Calls {
                                                                     std::optional<ListNetworksType> type = {}) const;
   Async<std::vector<StorageInfo>> list_node_storages(std::string node, StorageQuery query) const;
   Async<StorageStatus> get_node_storage_status(std::string node, std::string storage) const;
+  Async<VxqUpid> update_node_apt_database(std::string node, UpdateNodeAptDatabase options) const;
   Async<NodeShellTicket> open_node_termproxy(std::string node, OpenNodeTermproxy command) const;
 
   // Tasks. They are asked for with their identifier's text, as it came.

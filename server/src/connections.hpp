@@ -21,8 +21,11 @@ std::shared_ptr<client::ApiRequester> connect_to_remote(const zek_config::Remote
 std::shared_ptr<client::ApiClient> connect_to_endpoint(const zek_config::Remote& remote,
                                                        const std::optional<std::string>& endpoint = {});
 
-// The same for a remote that isn't configured yet. Where it names a user and no API token, this logs in with its token
-// as the password.
+// The node that calls itself so, where its address is known and answered when last tried; else the remote as a whole.
+std::shared_ptr<client::ApiRequester> connect_to_node(const zek_config::Remote& remote, const std::string& node);
+
+// The first node of a remote that isn't configured yet. Where it names a user and no API token, this logs in with its
+// token as the password.
 Async<std::shared_ptr<client::ApiClient>> login_remote(zek_config::Remote remote);
 
 // The cluster with this id, or one node of it. Both throw unless it is a hypervisor cluster.

@@ -68,6 +68,13 @@ const HostInfo* RemoteMappingCache::lookup_host(const std::string& remote, const
   return info == mapping->second.hosts.end() ? nullptr : &info->second;
 }
 
+const HostInfo* RemoteMappingCache::lookup_node(const std::string& remote, const std::string& node) const {
+  const auto mapping = remotes.find(remote);
+  if (mapping == remotes.end()) return nullptr;
+  const auto host = mapping->second.node_to_host.find(node);
+  return host == mapping->second.node_to_host.end() ? nullptr : lookup_host(remote, host->second);
+}
+
 void RemoteMapping::set_node_name(const std::string& host, const std::optional<std::string>& name) {
   const auto info = hosts.find(host);
   if (info == hosts.end()) return;

@@ -23,7 +23,9 @@ struct RemoteMapping {
 struct RemoteMappingCache {
   std::map<std::string, RemoteMapping> remotes;  // by id
 
-  const HostInfo* lookup_host(const std::string& remote, const std::string& host) const;  // null where unknown
+  // Both are null where nothing is known.
+  const HostInfo* lookup_host(const std::string& remote, const std::string& host) const;
+  const HostInfo* lookup_node(const std::string& remote, const std::string& node) const;
   HostInfo* lookup_host(const std::string& remote, const std::string& host) {
     return const_cast<HostInfo*>(std::as_const(*this).lookup_host(remote, host));
   }
