@@ -61,6 +61,12 @@ Async<void> serve(std::shared_ptr<Serving> own, sys::Fd listener) {
   own->ended.set();
 }
 
+sockaddr_un address_of(const std::string& path) {
+  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+  path.copy(address.sun_path, sizeof address.sun_path - 1);
+  return address;
+}
+
 Async<void> end_patience() {
   co_await async::sleep(is_reload_requested() ? 60s : 10s);
   end_of_patience_latch().set();
@@ -83,13 +89,21 @@ int listen_on_port(std::uint16_t port) {
 int listen_on_path(const std::string& path) {
   if (unlink(path.c_str()) != 0 && errno != ENOENT) throw SystemError();
   sys::Fd listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-  path.copy(address.sun_path, sizeof address.sun_path - 1);
+  const sockaddr_un address = address_of(path);
   if (!listener || fchmod(listener.get(), 0600) != 0 ||
-      bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 ||
+      bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
       ::listen(listener.get(), 1024) != 0)
     throw SystemError();
   return listener.release();
+}
+
+void require_unserved(const std::string& path) {
+  if (std::getenv(kListenVariable)) return;
+  sys::Fd client(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  const sockaddr_un address = address_of(path);
+  // EAGAIN: so many wait there already.
+  if (connect(client.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 || errno == EAGAIN)
+    throw Error("another process serves '{}'", path);
 }
 
 Async<void> run_service(Service service) {

@@ -25,6 +25,9 @@ int listen_on_port(std::uint16_t port);
 // its owner may connect.
 int listen_on_path(const std::string& path);
 
+// Throws where another process listens there, unless this one takes over from it.
+void require_unserved(const std::string& path);
+
 // Serves until SIGINT or SIGHUP, on SIGHUP starts the program anew on the same socket, and then waits for what this
 // process still has to do. Throws where the service has failed or nobody could take over from it.
 Async<void> run_service(Service service);

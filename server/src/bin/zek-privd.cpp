@@ -30,6 +30,7 @@ Async<void> serve(int listener, http::Service service) {
 }
 
 Async<void> run() {
+  daemons::require_unserved(kSocket);  // `zek-privd --help` must not cut the API daemon off
   auth_api::init_auth(true);
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   server::keep_index_page_present();
