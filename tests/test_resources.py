@@ -22,6 +22,9 @@ MORE = [
      "status": "error"},
     {"id": "network/node1/fabric/f1", "type": "network", "network-type": "fabric", "network": "f1", "node": "node1"},
 ]
+EAST = ("node/node1 node/node2 guest/100 guest/101 guest/102 guest/103 guest/104 guest/105 storage/node1/local "
+        "storage/node2/local sdn/sdn/node1/localnetwork sdn/sdn/node2/localnetwork guest/900 node/node3 "
+        "storage/node1/nfs storage/node2/nfs network/node1/zone/z1 network/node1/fabric/f1")
 WEST = "node/node1 guest/100 guest/101 storage/node1/local sdn/sdn/node1/localnetwork"
 VAULT = "node/localhost datastore/store1 datastore/store2"
 
@@ -56,8 +59,8 @@ def asked(fleet) -> set[str]:
 def test_lists_come_from_the_remotes_or_from_the_cache(client, fleet):
     asked(fleet)
     everything = client.get("resources/list", **{"max-age": 0})
-    assert [entry["remote"] for entry in everything] == ["east", "west", "vault"]
     assert asked(fleet) == {"east", "west", "vault"}
+    assert list(shown(client).items()) == [("east", EAST), ("west", WEST), ("vault", VAULT)]
     assert client.get("resources/list") == everything
     assert client.get("resources/list", **{"max-age": 2**63 - 1}) == everything
     assert not asked(fleet)
@@ -95,7 +98,7 @@ def test_searches(client, fleet):
 def test_views(client, fleet):
     asked(fleet)
     for number, (rules, answer, contacted) in enumerate([
-        ({"include-all": True}, {"east": ..., "west": WEST, "vault": VAULT}, {"east", "west", "vault"}),
+        ({"include-all": True}, {"east": EAST, "west": WEST, "vault": VAULT}, {"east", "west", "vault"}),
         ({}, {}, set()),
         ({"include": ["remote=west"]}, {"west": WEST}, {"west"}),
         ({"include": ["remote=west", "tag=old"], "exclude": ["exact:remote=vault", "resource-type=storage"]},
@@ -104,8 +107,7 @@ def test_views(client, fleet):
          {"east": "guest/900", "vault": "datastore/store2"}, {"east", "west", "vault"}),
     ]):
         client.post("config/views", id=f"view{number}", **rules)
-        found = shown(client, view=f"view{number}", **{"max-age": 0})
-        assert {name: answer[name] if answer.get(name) is ... else ids for name, ids in found.items()} == answer, rules
+        assert shown(client, view=f"view{number}", **{"max-age": 0}) == answer, rules
         assert asked(fleet) == contacted, rules
     assert shown(client, search="view:view3 type:qemu") == {"east": "guest/900", "west": "guest/100 guest/101"}
     assert shown(client, view="view4", search="view:view3") == {"east": "guest/900", "vault": "datastore/store2"}
