@@ -3,9 +3,11 @@
 import json
 import os
 import signal
+import socket
 import ssl
 import time
 from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
 
 import pytest
 
@@ -84,14 +86,20 @@ def test_stop_answers_what_is_under_way(console):
     console.start()
 
 
-def test_silent_remotes_hold_up_no_stop(console, simulation):
-    silent = simulation.cluster("silent", nodes=3)
-    console.client().post("remotes/remote", **silent.registration())
-    for node in silent.nodes:
-        node.freeze()
-    with ThreadPoolExecutor() as pool:
-        reading = pool.submit(console.client().request, "GET", "vxq/remotes/silent/options")
+def test_silent_remotes_and_name_servers_hold_up_no_stop(console, simulation):
+    for name in "silent", "nameless":
+        remote = simulation.cluster(name, nodes=3)
+        console.client().post("remotes/remote", **remote.registration())
+        for node in remote.nodes:
+            node.freeze()
+    console.client().put("remotes/remote/nameless", nodes=["nameless.example.org"])
+    Path("/etc/resolv.conf").write_text("search example.net\nnameserver 127.0.0.53\nnameserver 127.0.0.54\n")
+    with socket.socket(type=socket.SOCK_DGRAM) as name_server, ThreadPoolExecutor() as pool:
+        name_server.bind(("", 53))
+        reading = [pool.submit(console.client().request, "GET", f"vxq/remotes/{name}/options")
+                   for name in ("silent", "nameless")]
         time.sleep(1)
         console.stop()  # within 20 s
-        assert reading.result().json["message"] == "the remote did not answer before the daemon stopped"
+        for answer in reading:
+            assert answer.result().json["message"] == "the remote did not answer before the daemon stopped"
     console.start()

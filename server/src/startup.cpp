@@ -35,6 +35,21 @@ std::function<void(std::string)> open_log(const std::string& name, bool timed, d
   return [log](const std::string& line) { log->write_line(line); };
 }
 
+// Once all requests and worker tasks are done, nobody waits for what threads may still do for a minute, such as asking
+// a silent name server.
+Async<void> run_and_end(Async<void> main, int& status) {
+  try {
+    co_await std::move(main);
+  } catch (const std::exception&) {
+    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    status = 1;
+  }
+  std::thread([status] {
+    std::this_thread::sleep_for(std::chrono::seconds(5));
+    std::_Exit(status);
+  }).detach();
+}
+
 }  // namespace
 
 void prepare_process() {
@@ -56,13 +71,9 @@ void prepare_process() {
 }
 
 int run_program(Async<void> (*main)()) {
-  try {
-    async::run(main());
-    return 0;
-  } catch (const std::exception&) {
-    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
-    return 1;
-  }
+  int status = 0;
+  async::run(run_and_end(main(), status));
+  return status;
 }
 
 std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,
