@@ -32,7 +32,7 @@ ClientError transport_error() {
                     message_of(error)));
   if (find_error<http::ConnectError>(error))
     return ClientError::with_cause(ClientError::Connect, fmt::format("connection failed: {}", message_of(error)));
-  return ClientError::with_cause(ClientError::Client, message_of(error));
+  return ClientError(ClientError::Client, message_of(error));  // a cause would hand its HTTP status on to our callers
 }
 
 Async<std::string> read_body(http::Body body) {

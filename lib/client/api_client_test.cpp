@@ -32,6 +32,7 @@ Async<Response> answer(Request request) {
   if (path == "/500") co_return Response{.status = 500, .body = R"({"message":"out of memory"})"};
   if (path == "/404") co_return Response{.status = 404, .body = "no such page"};
   if (path == "/502") co_return Response{.status = 502};
+  if (path == "/long") co_return Response{.headers = {{"X-Long", std::string(100'000, 'x')}}};
   std::string seen = request.method + " " + request.target;
   for (const http::Header& header : request.headers) seen += "\n" + header.name + ": " + header.value;
   co_return Response{.headers = {{"Content-Type", "text/plain"}},
@@ -65,6 +66,7 @@ class ApiClientTest : public testing::Test {
     try {
       co_return (co_await client.call(std::move(method), std::move(path), std::move(body))).body;
     } catch (const ClientError& error) {
+      EXPECT_EQ(error.status(), 0);  // what goes wrong there is no status of ours
       co_return error.message();
     }
   }
@@ -108,6 +110,7 @@ TEST_F(ApiClientTest, SaysWhatWentWrong) {
     EXPECT_EQ(co_await call(client, "GET", "/500"), "api error (status = 500: out of memory)");
     EXPECT_EQ(co_await call(client, "GET", "/404"), "api error (status = 404: no such page)");
     EXPECT_EQ(co_await call(client, "GET", "/502"), "api error (status = 502: HTTP error 502)");
+    EXPECT_EQ(co_await call(client, "GET", "/long"), "header limit exceeded");
     EXPECT_EQ(co_await call(client, "GET", "/hang"), "failed to perform API request: timed out");
 
     ApiClient strict(kVxq, {.host = node.host}, authentication);
