@@ -111,13 +111,14 @@ class Console:
 
     def start(self, **environment: str) -> None:
         """Starts both daemons and waits until they answer."""
-        environment = ["env", "NO_COLOR=1", *(f"{name}={value}" for name, value in environment.items())]
+        as_service = ["prlimit", "--nofile=1024:", "env", "NO_COLOR=1",
+                      *(f"{name}={value}" for name, value in environment.items())]
         as_api_user = ["setpriv", "--reuid", "www-data", "--regid", "www-data", "--init-groups"]
         output = self._output.fileno() if self._output else 2
         files = [(os.POSIX_SPAWN_DUP2, output, 1), (os.POSIX_SPAWN_DUP2, output, 2),
                  (os.POSIX_SPAWN_OPEN, 0, "/dev/null", os.O_RDONLY, 0)]
-        for command, ready in (([*environment, str(PROGRAMS / "zek-privd")], (RUN / "priv.sock").exists),
-                               ([*as_api_user, *environment, str(PROGRAMS / "zek-apid")], self._answers)):
+        for command, ready in (([*as_service, str(PROGRAMS / "zek-privd")], (RUN / "priv.sock").exists),
+                               ([*as_api_user, *as_service, str(PROGRAMS / "zek-apid")], self._answers)):
             pid = os.posix_spawnp(command[0], command, os.environ, file_actions=files, setsid=True)
             wait_for(lambda: ready() or self.ended(pid), 30)
             assert ready(), f"{command[-1]} ended at its start:\n{self.output}"

@@ -1,0 +1,64 @@
+"""Thousands of idle clients, slow ones and such that send nonsense: others are served beside them without delay."""
+
+import os
+import resource
+import socket
+import ssl
+import time
+from concurrent.futures import ThreadPoolExecutor
+from contextlib import ExitStack
+from pathlib import Path
+
+import pytest
+
+IDLE, SLOW = 2000, 300
+MOST_BYTES_EACH = 100_000
+
+
+@pytest.fixture
+def crowd():
+    """Opens connections and closes all of them at the end."""
+    most = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
+    resource.setrlimit(resource.RLIMIT_NOFILE, (most, most))
+    context = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
+    context.check_hostname, context.verify_mode = False, ssl.CERT_NONE
+
+    with ExitStack() as opened:
+        def connect(first_bytes: bytes = b"", tls: bool = True):
+            connection = socket.create_connection(("127.0.0.1", 8443), timeout=30)
+            if tls:
+                connection = context.wrap_socket(connection)
+            opened.enter_context(connection)
+            connection.sendall(first_bytes)
+            return connection
+
+        yield connect
+
+
+def memory_of(pid: int) -> int:
+    status = Path(f"/proc/{pid}/status").read_text()
+    return int(status.split("RssAnon:")[1].split()[0]) * 1024
+
+
+def test_others_are_served_beside_a_crowd(console, crowd):
+    client, pid = console.client(None), console.pid("api")
+    client.get("ping")
+    before = memory_of(pid)
+    with ThreadPoolExecutor(8) as pool:
+        list(pool.map(lambda _: crowd(), range(IDLE)))
+    if os.environ.get("PRESET") not in ("asan", "tsan"):
+        assert (memory_of(pid) - before) / IDLE < MOST_BYTES_EACH
+
+    half_open = [crowd(b"\x16\x03\x01\x02\x00\x01", tls=False) for _ in range(SLOW)]
+    half_request = [crowd(b"GET /api2/json/ping HTTP/1.1\r\nHost") for _ in range(SLOW)]
+    for connection in half_open + half_request:
+        connection.sendall(b"s")
+    assert crowd(b"GET / HTTP/1.1\r\nX: " + b"x" * 70_000).recv(100).startswith(b"HTTP/1.1 431 ")
+    assert crowd(b"\0" * 10_000).recv(100).startswith(b"HTTP/1.1 400 ")
+
+    for _ in range(20):
+        start = time.monotonic()
+        newcomer = console.client(None)
+        newcomer.get("ping"), client.get("ping")
+        newcomer.close()
+        assert time.monotonic() - start < 2
