@@ -2,19 +2,19 @@
 #include "server/src/api/nodes/tasks.hpp"
 
 #include <fcntl.h>
+#include <fstream>
 
 #include "access-control/user_info.hpp"
 #include "daemon/task_control.hpp"
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "http/file_body.hpp"
-#include "logging/log.hpp"
 #include "server/src/api/task_list.hpp"
 #include "server/src/api/task_log.hpp"
-#include "sys/read.hpp"
 #include "sys/time.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
+#include "zek-api-types/schemas.hpp"
 
 using namespace router;
 
@@ -29,7 +29,12 @@ using identity::Upid;
 
 constexpr std::array<std::string_view, 2> kTasksPath{"system", "tasks"};
 
+struct ListTasks : TaskFilters {
+  std::string node;  // like all paths below a node: whatever it says, it is this host
+};
+
 struct TaskParameter {
+  std::string node;
   Upid upid;
 };
 
@@ -48,6 +53,7 @@ struct TaskStatus {
 };
 
 struct ReadTaskLog : LogPart {
+  std::string node;
   Upid upid;
   std::optional<bool> test_status;
 };
@@ -65,8 +71,8 @@ struct TaskLog {
 };
 
 bool is_own_task(const Authid& caller, const Upid& upid) {
-  Authid owner = Authid::parse(upid.auth_id);
-  return owner == caller || (!caller.is_token() && owner.user == caller.user);  // tasks of one's tokens too
+  const std::string name = caller.to_string();
+  return upid.auth_id == name || (!caller.is_token() && upid.auth_id.starts_with(name + "!"));  // of one's tokens too
 }
 
 void check_task_access(const Authid& caller, const Upid& upid) {
@@ -91,7 +97,7 @@ TaskListItem to_item(const TaskListEntry& entry) {
   return item;
 }
 
-std::vector<TaskListItem> list_tasks(TaskFilters filters, RpcEnvironment env) {
+std::vector<TaskListItem> list_tasks(ListTasks filters, RpcEnvironment env) {
   Authid caller = caller_of(env);
   bool sees_all = CachedUserInfo::load()->lookup_privs_details(caller, kTasksPath).held & access_control::kSystemAudit;
   TaskPage page(filters);
@@ -145,10 +151,12 @@ http::Response download_log(const ReadTaskLog& parameters) {
 
 TaskLog read_lines(const ReadTaskLog& parameters) {
   std::uint64_t start = parameters.start.value_or(0), limit = parameters.limit.value_or(50);
+  std::ifstream file(daemons::upid_log_path(parameters.upid));
+  if (!file) throw SystemError();
   TaskLog log;
-  std::string text = sys::read_file(daemons::upid_log_path(parameters.upid));
-  for (std::string_view line : text::split_lines(text)) {
+  for (std::string line; std::getline(file, line);) {
     if (++log.total < start || (limit && log.data.size() >= limit)) continue;
+    if (line.ends_with('\r')) line.pop_back();
     log.data.push_back({log.total, text::to_utf8(line)});
   }
   return log;
@@ -173,8 +181,16 @@ void stop_task(TaskParameter parameters, RpcEnvironment env) {
 }  // namespace api
 
 template <>
+struct schema::describe<api::ListTasks> {
+  static constexpr Fields fields{describe<api::TaskFilters>::fields,
+                                 field<&api::ListTasks::node>("node", "", zek::kNode)};
+  static constexpr Record record{"ListTasks", "Task filter settings", fields};
+};
+
+template <>
 struct schema::describe<api::TaskParameter> {
-  static constexpr Fields fields{field<&api::TaskParameter::upid>("upid", "")};
+  static constexpr Fields fields{field<&api::TaskParameter::node>("node", "", zek::kNode),
+                                 field<&api::TaskParameter::upid>("upid", "")};
   static constexpr Record record{"TaskParameter", "", fields};
 };
 
@@ -184,14 +200,14 @@ struct schema::describe<api::TaskStatus> {
   static constexpr Fields fields{field<&T::upid>("upid", ""),
                                  field<&T::node>("node", "Node name."),
                                  field<&T::pid>("pid", "The Unix PID."),
-                                 field<&T::pstart>("pstart", "The process start time, in clock ticks after boot."),
+                                 field<&T::pstart>("pstart", "The Unix process start time from `/proc/pid/stat`"),
                                  field<&T::starttime>("starttime", "The task start time (Epoch)"),
                                  field<&T::type>("type", "Worker type (arbitrary ASCII string)"),
                                  field<&T::id>("id", "Worker ID (arbitrary ASCII string)").null_when_unset(),
                                  field<&T::user>("user", "The user that started the task."),
                                  field<&T::tokenid>("tokenid", "The API token name (if any)"),
                                  field<&T::status>("status", "'running' or 'stopped'"),
-                                 field<&T::exitstatus>("exitstatus", "'OK', 'WARNINGS: <count>', or the error.")};
+                                 field<&T::exitstatus>("exitstatus", "'OK', 'Error: <msg>', or 'unknown'.")};
   static constexpr Record record{"TaskStatus", "Task status information.", fields};
 };
 
@@ -199,7 +215,7 @@ template <>
 struct schema::describe<api::ReadTaskLog> {
   using T = api::ReadTaskLog;
   static constexpr Fields fields{
-      describe<api::LogPart>::fields, field<&T::upid>("upid", ""),
+      describe<api::LogPart>::fields, field<&T::node>("node", "", zek::kNode), field<&T::upid>("upid", ""),
       field<&T::test_status>("test-status", "Test task status, and set result attribute \"active\" accordingly.")};
   static constexpr Record record{"ReadTaskLog", "", fields};
 };
