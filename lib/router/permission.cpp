@@ -44,12 +44,6 @@ bool evaluate(const Permission& permission, AuthId auth_id, const PathParameters
     }
     case Permission::Kind::group:
       return auth_id && users.is_group_member(*auth_id, permission.name);
-    case Permission::Kind::with_param: {
-      auto parameter = parameters.find(permission.name);
-      AuthId other = parameter == parameters.end() ? AuthId() : AuthId(parameter->second);
-      if (other && users.is_superuser(*other)) return true;
-      return evaluate(permission.inner.front(), other, parameters, users);
-    }
     case Permission::Kind::privilege:
       return holds_privileges(permission, auth_id, parameters, users);
     case Permission::Kind::all:

@@ -10,18 +10,7 @@
 namespace router {
 
 struct Permission {
-  enum class Kind : std::uint8_t {
-    superuser,
-    world,
-    anybody,
-    user,
-    user_param,
-    group,
-    with_param,
-    privilege,
-    all,
-    any
-  };
+  enum class Kind : std::uint8_t { superuser, world, anybody, user, user_param, group, privilege, all, any };
 
   Kind kind;
   std::string_view name = {};  // of a user, a group or a path parameter; of a privilege, the path in the ACL tree
@@ -41,7 +30,9 @@ constexpr Permission privilege(std::string_view path, std::uint64_t privileges) 
 constexpr Permission any_privilege(std::string_view path, std::uint64_t privileges) {
   return {Permission::Kind::privilege, path, privileges, true};
 }
+constexpr Permission only_user(std::string_view id) { return {Permission::Kind::user, id}; }
 constexpr Permission user_param(std::string_view parameter) { return {Permission::Kind::user_param, parameter}; }
+constexpr Permission group_member(std::string_view group) { return {Permission::Kind::group, group}; }
 constexpr Permission all_of(std::span<const Permission> members) {
   return {Permission::Kind::all, {}, 0, false, members};
 }

@@ -77,7 +77,9 @@ TEST(Router, FindsAndCallsTypedFunctions) {
 struct Users : UserInfo {
   mutable std::string asked;
   bool is_superuser(std::string_view id) const override { return id == "root@pam"; }
-  bool is_group_member(std::string_view, std::string_view) const override { return false; }
+  bool is_group_member(std::string_view user, std::string_view group) const override {
+    return user == "eve@pam" && group == "admins";
+  }
   std::uint64_t lookup_privs(std::string_view, std::span<const std::string_view> path) const override {
     asked = fmt::format("{}", fmt::join(path, "|"));
     return asked == "resource|a|b" ? 0b0110 : 0;
@@ -92,6 +94,10 @@ TEST(Permissions, AreDecidedByExpression) {
   };
   EXPECT_TRUE(allowed(world, {}));
   EXPECT_FALSE(allowed(anybody, {}));
+  EXPECT_TRUE(allowed(only_user("eve@pam"), "eve@pam"));
+  EXPECT_FALSE(allowed(only_user("eve@pam"), "bob@pam"));
+  EXPECT_TRUE(allowed(group_member("admins"), "eve@pam"));
+  EXPECT_FALSE(allowed(group_member("admins"), {}));
   EXPECT_TRUE(allowed(user_param("userid"), "eve@pam"));
   EXPECT_FALSE(allowed(user_param("userid"), "Eve@pam"));
   EXPECT_TRUE(allowed(privilege("resource/{remote}", 0b0110), "eve@pam"));
