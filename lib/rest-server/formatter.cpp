@@ -13,6 +13,7 @@ http::Response json_response(std::string json) {
 http::Response format_data(Format format, std::string data, const router::RpcEnvironment& env) {
   std::map<std::string, JsonValue> members = env.result_attributes();
   if (format == Format::extjs) members.insert({{"status", 200}, {"success", true}});
+  if (auto in_its_place = members.extract("data")) data = json::to_text(in_its_place.mapped());
 
   std::string before = "{", after;
   for (const auto& [name, value] : members) {

@@ -61,9 +61,14 @@ Async<JsonValue> collect_request_parameters(const schema::Schema& schema, http::
     if (!is_json && essence != "application/x-www-form-urlencoded")
       throw Error("unsupported content type {}", json::quoted(text::to_utf8(*type)));
   }
-  std::optional<std::string> body = co_await request.body.read_all(kMostBodyBytes);
+  std::optional<std::string> body;
+  try {
+    body = co_await request.body.read_all(kMostBodyBytes);
+  } catch (const std::exception& error) {
+    throw Error::http(400, "Problems reading request body: {}", error.what());
+  }
   if (!body) throw Error::http(400, "Request body too large");
-  if (!text::is_utf8(*body)) throw Error("Request body is not UTF-8");
+  if (!text::is_utf8(*body)) throw Error("Request body not uft8: invalid sequence of bytes");
   co_return is_json ? parse_json(schema, *body, path) : parse_form(schema, *body, request, path);
 }
 

@@ -40,6 +40,7 @@ Guest show(Guest guest, RpcEnvironment env) {
     env.set_result_attribute("total", 3);
     env.set_result_attribute("changes", "a\"b");
   }
+  if (guest.note == "replace") env.set_result_attribute("data", 42);
   if (guest.note == "fail") throw Error::http(503, "not now");
   if (guest.note == "break") throw Error("broken");
   return guest;
@@ -137,6 +138,7 @@ TEST_F(Rest, AnswersRequests) {
        R"(200 {"data":{"tags":["a","b"],"vmid":101}})"},
       {"GET", "/api2/extjs/guests/101?note=count", "", "",
        R"(200 {"changes":"a\"b","data":{"note":"count","tags":[],"vmid":101},"status":200,"success":true,"total":3})"},
+      {"GET", "/api2/json/guests/101?note=replace", "", "", R"(200 {"data":42})"},
       {"PUT", "/api2/json/guests/101?note=query", R"({"vmid":5,"note":"body"})", kJson,
        R"(200 {"data":{"note":"body","tags":[],"vmid":101}})"},
       {"PUT", "/api2/json/guests/101?tags=2", "note=x+y&tags=1", kForm,

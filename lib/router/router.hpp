@@ -47,8 +47,8 @@ struct IndexEntry {
   std::string subdir;
 };
 
-template <const auto& Children>
-std::vector<IndexEntry> list_children(AnyParameters, RpcEnvironment) {
+template <const auto& Children, class Parameters>
+std::vector<IndexEntry> list_children(Parameters, RpcEnvironment) {
   std::vector<IndexEntry> entries;
   for (const Subdirectory& child : Children) entries.push_back({std::string(child.name)});
   return entries;
@@ -70,8 +70,8 @@ struct schema::describe<router::IndexEntry> {
 
 namespace router {
 
-template <const auto& Children>
+template <const auto& Children, class Parameters = AnyParameters>
 inline constexpr ApiMethod directory_index =
-    api_method<list_children<Children>>({.description = "Directory index.", .access = &anybody});
+    api_method<list_children<Children, Parameters>>({.description = "Directory index.", .access = &anybody});
 
 }  // namespace router

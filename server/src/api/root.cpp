@@ -23,6 +23,6 @@ static constexpr auto kDirectories = subdirectories({{"access", &access},
                                                      {"version", &version},
                                                      {"vxq", &vxq_directory}});
 
-constinit const Router root{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router root{.get = &directory_index<kDirectories, NoParameters>, .subdirectories = kDirectories};
 
 }  // namespace api
