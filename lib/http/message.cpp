@@ -65,6 +65,32 @@ void Headers::remove(std::string_view name) {
   std::erase_if(headers_, [&](const Header& header) { return text::equals_ignoring_case(header.name, name); });
 }
 
+void Body::enclose(std::string_view before, std::string_view after) {
+  class Enclosed : public Source {
+   public:
+    Enclosed(std::string_view before, std::unique_ptr<Source> source, std::string_view after)
+        : before_(before), source_(std::move(source)), after_(after) {}
+
+    Async<std::string> next() override {
+      if (!before_.empty()) co_return std::exchange(before_, {});
+      std::string piece = co_await source_->next();
+      co_return piece.empty() ? std::exchange(after_, {}) : std::move(piece);
+    }
+
+   private:
+    std::string before_;
+    std::unique_ptr<Source> source_;
+    std::string after_;
+  };
+
+  if (source_) {
+    source_ = std::make_unique<Enclosed>(before, std::move(source_), after);
+    if (size_) *size_ += before.size() + after.size();
+  } else {
+    bytes_.insert(0, before).append(after);
+  }
+}
+
 Async<std::string> Body::next() {
   if (source_) co_return co_await source_->next();
   co_return std::exchange(bytes_, {});

@@ -64,6 +64,8 @@ class Body {
   const std::string& bytes() const { return bytes_; }  // of a body that isn't streamed
   std::optional<std::uint64_t> size() const { return source_ ? size_ : bytes_.size(); }  // absent while unknown
 
+  void enclose(std::string_view before, std::string_view after);  // adds text at both ends
+
   Async<std::string> next();                                     // the next piece; empty at the end
   Async<std::optional<std::string>> read_all(std::size_t most);  // the rest; nothing if it is longer than `most`
 

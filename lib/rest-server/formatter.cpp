@@ -5,12 +5,12 @@
 
 namespace rest_server {
 
-http::Response json_response(std::string json) {
+http::Response json_response(http::Body json) {
   return {.headers = {{"Content-Type", "application/json;charset=UTF-8"}}, .body = std::move(json)};
 }
 
 // Written around the data where they stand: the resources of a whole fleet are 60 MB.
-http::Response format_data(Format format, std::string data, const router::RpcEnvironment& env) {
+http::Response format_data(Format format, http::Body data, const router::RpcEnvironment& env) {
   std::map<std::string, JsonValue> members = env.result_attributes();
   if (format == Format::extjs) members.insert({{"status", 200}, {"success", true}});
   if (auto in_its_place = members.extract("data")) data = json::to_text(in_its_place.mapped());
@@ -24,7 +24,7 @@ http::Response format_data(Format format, std::string data, const router::RpcEnv
       after += "," + member;
     }
   }
-  data.insert(0, before + "\"data\":").append(after).append("}");
+  data.enclose(before + "\"data\":", after + "}");
   return json_response(std::move(data));
 }
 

@@ -10,10 +10,10 @@ enum class Format {
   extjs,  // {"data": …, "success": …, "status": …}, always with HTTP status 200
 };
 
-http::Response json_response(std::string json);
+http::Response json_response(http::Body json);
 
-// `data` is finished JSON text; the environment's result attributes stand beside it.
-http::Response format_data(Format format, std::string data, const router::RpcEnvironment& env);
+// `data` is JSON text; the environment's result attributes stand beside it.
+http::Response format_data(Format format, http::Body data, const router::RpcEnvironment& env);
 http::Response format_error(Format format, const std::exception_ptr& error);
 
 // An error that no formatter sees: its text, and its status or 400.

@@ -44,10 +44,9 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
                    response.error_message.value_or("request failed"));
   }
   if (!config.access_log) return;
-  std::uint64_t size = response.body.streamed() ? 0 : response.body.bytes().size();
   config.access_log(fmt::format("{} - {} [{}] \"{} {}\" {} {} {}", entry.client.ip_text(),
                                 response.auth_id.value_or("-"), time_now(), entry.method, entry.target, response.status,
-                                size, entry.agent));
+                                response.body.size().value_or(0), entry.agent));
 }
 
 Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request) {

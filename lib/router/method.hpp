@@ -32,8 +32,15 @@ class RecordSource {
 };
 using Records = std::unique_ptr<RecordSource>;
 
+// A result that is JSON text already. It may be written while it is sent, as the resources of a whole fleet are.
+template <class T>
+struct Written {
+  using Value = T;
+  http::Body json;
+};
+
 struct ApiMethod {
-  using Call = Async<std::string> (*)(JsonValue parameters, RpcEnvironment env);  // the result as JSON text
+  using Call = Async<http::Body> (*)(JsonValue parameters, RpcEnvironment env);  // the result as JSON text
   using RecordsCall = Async<Records> (*)(JsonValue parameters, RpcEnvironment env);
   using HttpCall = Async<http::Response> (*)(http::Request request, JsonValue parameters, RpcEnvironment env);
 
@@ -90,15 +97,15 @@ constexpr bool is_long(const T& value) {
 
 // A call that was given up by its client may go on for a while on its own thread, so the work owns all it touches.
 template <auto Function>
-Async<std::string> call(JsonValue parameters, RpcEnvironment env) {
+Async<http::Body> call(JsonValue parameters, RpcEnvironment env) {
   using S = Signature<decltype(Function)>;
   using Result = typename S::Result;
   auto typed = schema::from_value<typename S::Parameters>(parameters);
   if constexpr (!S::waits) {
-    co_return co_await async::blocking([typed = std::move(typed), env = std::move(env)]() mutable -> std::string {
+    co_return co_await async::blocking([typed = std::move(typed), env = std::move(env)]() mutable {
       if constexpr (std::is_void_v<Result>) {
         Function(std::move(typed), std::move(env));
-        return "null";
+        return std::string("null");
       } else {
         return schema::write_json(Function(std::move(typed), std::move(env)));
       }
@@ -108,8 +115,12 @@ Async<std::string> call(JsonValue parameters, RpcEnvironment env) {
     co_return "null";
   } else {
     Result value = co_await Function(std::move(typed), std::move(env));
-    if (!is_long(value)) co_return schema::write_json(value);
-    co_return co_await async::computing([value = std::move(value)] { return schema::write_json(value); });
+    if constexpr (requires { typename Result::Value; }) {
+      co_return std::move(value.json);
+    } else {
+      if (!is_long(value)) co_return schema::write_json(value);
+      co_return co_await async::computing([value = std::move(value)] { return schema::write_json(value); });
+    }
   }
 }
 
@@ -142,6 +153,8 @@ template <class Result>
 constexpr const schema::Schema* result_schema() {
   if constexpr (std::is_void_v<Result> || std::same_as<Result, Records>)
     return &kNothing;
+  else if constexpr (requires { typename Result::Value; })
+    return schema::schema_of<typename Result::Value>();
   else
     return schema::schema_of<typename schema::bare<Result>::type>();
 }

@@ -34,14 +34,18 @@ namespace {
 std::vector<Greeting> greet(Greet parameters, RpcEnvironment env) {
   return std::vector(parameters.times.value_or(1), Greeting{"Hello " + parameters.name + " from " + *env.auth_id()});
 }
+Async<Written<std::vector<Greeting>>> greet_in_writing(Greet, RpcEnvironment) {
+  co_return Written<std::vector<Greeting>>{R"([{"text":"Hello"}])"};
+}
 Async<void> fail(Greet parameters, RpcEnvironment) {
   co_await async::sleep(std::chrono::milliseconds(1));
   throw Error::http(404, "no {}", parameters.name);
 }
 
 constexpr ApiMethod kGreet = api_method<greet>({.description = "Greet somebody.", .access = &anybody});
+constexpr ApiMethod kGreetInWriting = api_method<greet_in_writing>({.description = "Greet in writing."});
 constexpr ApiMethod kFail = api_method<fail>({.description = "Fail."});
-constexpr Router kPerson{.get = &kGreet, .post = &kFail};
+constexpr Router kPerson{.get = &kGreet, .put = &kGreetInWriting, .post = &kFail};
 constexpr Router kPeople{.match_all = {"name", &kPerson}};
 constexpr auto kChildren = subdirectories({{"people", &kPeople}, {"doors", &kPerson}});
 constexpr Router kRoot{.get = &directory_index<kChildren>, .subdirectories = kChildren};
@@ -56,7 +60,7 @@ std::string call(std::string_view http_method, std::string_view path) {
   RpcEnvironment env(RpcEnvironmentType::command_line);
   env.set_auth_id("root@pam");
   try {
-    return async::run(std::get<ApiMethod::Call>(method->handler)(JsonValue(parameters), env));
+    return async::run(std::get<ApiMethod::Call>(method->handler)(JsonValue(parameters), env)).bytes();
   } catch (const Error& error) {
     return fmt::format("{} {}", error.status(), error.message());
   }
@@ -65,9 +69,10 @@ std::string call(std::string_view http_method, std::string_view path) {
 TEST(Router, FindsAndCallsTypedFunctions) {
   EXPECT_EQ(call("GET", "/"), R"([{"subdir":"doors"},{"subdir":"people"}])");
   EXPECT_EQ(call("GET", "/%70eople/J%C3%B6rg+x"), "[{\"text\":\"Hello J\u00F6rg+x from root@pam\"}]");
+  EXPECT_EQ(call("PUT", "/people/Eve"), R"([{"text":"Hello"}])");
   EXPECT_EQ(call("POST", "/people/Eve"), "404 no Eve");
   for (auto [method, path] : {std::pair{"HEAD", "/"},
-                              {"PUT", "/people/Eve"},
+                              {"DELETE", "/people/Eve"},
                               {"GET", "/people/%FF"},
                               {"GET", "/nope"},
                               {"GET", "/people/a/b"}})

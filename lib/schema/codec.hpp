@@ -77,8 +77,6 @@ template <class T>
 constexpr const Schema* schema_of() {
   if constexpr (Described<T>)
     return &describe<T>::record.schema;
-  else if constexpr (requires { typename T::WrittenValue; })
-    return schema_of<typename T::WrittenValue>();
   else
     return &plain_schema<T>;
 }
@@ -264,18 +262,6 @@ struct ValueCodec<T> {
     }
   }
   static void write(json::Writer& out, const T& value) { out.value(std::string_view(value.to_string())); }
-};
-
-// A value that is JSON text already: the parts of a large answer are written side by side.
-template <class T>
-struct Written {
-  using WrittenValue = T;
-  std::string json;
-};
-
-template <class T>
-struct ValueCodec<Written<T>> {
-  static void write(json::Writer& out, const Written<T>& value) { out.raw(value.json); }
 };
 
 // Any described value from and to JSON text and value trees.

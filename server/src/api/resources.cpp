@@ -4,6 +4,7 @@
 #include <cmath>
 #include <set>
 
+#include "http/records.hpp"
 #include "server/src/location_cache.hpp"
 #include "server/src/resources/gather.hpp"
 #include "zek-api-types/resource_answers.hpp"
@@ -26,15 +27,21 @@ struct GetResourcesStatus {
   std::optional<std::string> view;
 };
 
-using WrittenResources = schema::Written<RemoteResources>;
-
-WrittenResources write(server::RemoteResourcesEntry entry) {
-  return {schema::write_json(RemoteResources{entry.config.id, std::move(entry.error), std::move(entry.resources)})};
+std::string write(server::RemoteResourcesEntry entry) {
+  return schema::write_json(RemoteResources{entry.config.id, std::move(entry.error), std::move(entry.resources)});
 }
 
-Async<std::vector<WrittenResources>> list_resources(ListResources parameters, RpcEnvironment env) {
-  return server::get_user_resources({parameters.max_age, parameters.search, parameters.view, parameters.resource_type},
-                                    env, write);
+// The first remotes are on their way to the client while the others are still read.
+Async<Written<std::vector<RemoteResources>>> list_resources(ListResources parameters, RpcEnvironment env) {
+  auto plan = co_await server::plan_resources(
+      {parameters.max_age, parameters.search, parameters.view, parameters.resource_type}, env);
+  co_return Written<std::vector<RemoteResources>>{http::produced([plan](http::Sink sink) -> Async<void> {
+    std::string separator = "[";
+    co_await server::show_resources(plan, write, [&](std::string remote) -> Async<void> {
+      co_await sink.write(std::exchange(separator, ",") + remote);
+    });
+    co_await sink.write(separator == "[" ? "[]" : "]");
+  })};
 }
 
 // A sum stays a number, whatever one remote claims.
@@ -156,8 +163,14 @@ ResourcesStatus count_resources(const std::vector<server::RemoteResourcesEntry>&
 }
 
 Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEnvironment env) {
-  auto entries = co_await server::get_user_resources({.max_age = parameters.max_age, .view = parameters.view}, env,
-                                                     [](server::RemoteResourcesEntry entry) { return entry; });
+  auto plan = co_await server::plan_resources({.max_age = parameters.max_age, .view = parameters.view}, env);
+  std::vector<server::RemoteResourcesEntry> entries;
+  co_await server::show_resources(
+      plan, [](server::RemoteResourcesEntry entry) { return entry; },
+      [&](server::RemoteResourcesEntry entry) -> Async<void> {
+        entries.push_back(std::move(entry));
+        co_return;
+      });
   co_return co_await async::computing([entries = std::move(entries)] { return count_resources(entries); });
 }
 

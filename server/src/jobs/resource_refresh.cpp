@@ -9,7 +9,9 @@ namespace server {
 constexpr std::chrono::seconds kMaxAge(900), kPeriod(910);  // each pass finds what the last one fetched outdated
 
 static Async<void> refresh() {
-  co_await get_user_resources({.max_age = kMaxAge.count()}, {}, [](const RemoteResourcesEntry&) { return true; });
+  auto forget = [](const RemoteResourcesEntry&) { return true; };
+  co_await show_resources(co_await plan_resources({.max_age = kMaxAge.count()}), forget,
+                          [](bool) -> Async<void> { co_return; });
 }
 
 void start_resource_refresh() {

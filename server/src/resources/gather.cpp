@@ -133,14 +133,19 @@ class Fetches {
   std::set<std::string> silent_;
 };
 
-Async<std::vector<Resource>> get_remote_resources(Remote remote, std::int64_t max_age) {
+Async<std::vector<Resource>> join_fetch(Remote remote) {
   static Fetches fetches;
-  auto known = co_await async::blocking([id = remote.id, max_age] { return get_cached_resources(id, max_age); });
-  if (known) co_return std::move(*known);
   auto fetch = fetches.join(remote);
   co_await async::race(fetch->ended.wait(), async::sleep(fetch->deadline - std::chrono::steady_clock::now()));
   if (!fetch->ended.is_set()) throw Error("the remote doesn't answer");
   co_return fetch->take();
+}
+
+// Why there are no resources: the error that is being handled.
+std::string failure() {
+  std::string message = message_of(std::current_exception());
+  logging::debug("failed to get resources from remote - {}", message);
+  return message;
 }
 
 bool matches_remote(const Search& search, const Remote& remote, RemoteState state) {
@@ -176,13 +181,31 @@ ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcE
   }
 }
 
-Async<RemoteResourcesEntry> ResourcePlan::ask(Remote remote) const {
+Async<std::shared_ptr<const ResourcePlan>> plan_resources(ResourceQuery query,
+                                                          std::optional<router::RpcEnvironment> caller) {
+  return async::blocking([query = std::move(query), caller = std::move(caller)] {
+    return std::make_shared<const ResourcePlan>(query, caller);
+  });
+}
+
+std::optional<RemoteResourcesEntry> ResourcePlan::known(const Remote& remote) const {
   RemoteResourcesEntry entry{remote, {}, {}};
   try {
-    entry.resources = co_await get_remote_resources(std::move(remote), static_cast<std::int64_t>(query_.max_age));
+    auto known = get_cached_resources(remote.id, static_cast<std::int64_t>(query_.max_age));
+    if (!known) return std::nullopt;
+    entry.resources = std::move(*known);
   } catch (const std::exception&) {
-    entry.error = message_of(std::current_exception());
-    logging::debug("failed to get resources from remote - {}", *entry.error);
+    entry.error = failure();
+  }
+  return entry;
+}
+
+Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote) const {
+  RemoteResourcesEntry entry{remote, {}, {}};
+  try {
+    entry.resources = co_await join_fetch(std::move(remote));
+  } catch (const std::exception&) {
+    entry.error = failure();
   }
   co_return entry;
 }

@@ -28,7 +28,9 @@ class ResourcePlan {
   ResourcePlan(ResourceQuery query, const std::optional<router::RpcEnvironment>& caller);  // reads files
 
   const std::vector<zek_config::Remote>& remotes() const { return remotes_; }
-  Async<RemoteResourcesEntry> ask(zek_config::Remote remote) const;
+
+  std::optional<RemoteResourcesEntry> known(const zek_config::Remote& remote) const;  // reads a file
+  Async<RemoteResourcesEntry> fetch(zek_config::Remote remote) const;
 
   // Leaves what the caller may see and looks for; false where the answer doesn't tell of the remote at all.
   bool narrow(RemoteResourcesEntry& entry) const;
@@ -41,27 +43,63 @@ class ResourcePlan {
   std::vector<zek_config::Remote> remotes_;
 };
 
-// What `finish`, called on other threads, makes of each remote that belongs into the answer, in the order of the
-// configuration. Without a caller, the system itself asks and sees everything.
+// Without a caller, the system itself asks and sees everything.
+Async<std::shared_ptr<const ResourcePlan>> plan_resources(ResourceQuery query,
+                                                          std::optional<router::RpcEnvironment> caller = {});
+
+namespace detail {
+
 template <class Finish>
-auto get_user_resources(ResourceQuery query, std::optional<router::RpcEnvironment> caller, Finish finish)
-    -> Async<std::vector<std::invoke_result_t<Finish, RemoteResourcesEntry>>> {
-  using Result = std::invoke_result_t<Finish, RemoteResourcesEntry>;
-  auto plan = co_await async::blocking([=] { return std::make_shared<const ResourcePlan>(query, caller); });
-  auto finished = co_await run_on_all_remotes(
-      plan->remotes(), [=](zek_config::Remote remote, std::string) -> Async<std::optional<Result>> {
-        auto entry = co_await plan->ask(std::move(remote));
-        co_return co_await async::computing([plan, finish, entry = std::move(entry)]() mutable {
-          return plan->narrow(entry) ? std::optional(finish(std::move(entry))) : std::nullopt;
-        });
-      });
-  std::vector<Result> results;
-  for (const auto& remote : plan->remotes()) {
-    auto& result = finished.at(remote.id).outcome.result;
-    if (!result) std::rethrow_exception(result.error());
-    if (*result) results.push_back(std::move(**result));
-  }
-  co_return results;
+Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_for(
+    std::shared_ptr<const ResourcePlan> plan, zek_config::Remote remote, Finish finish) {
+  auto show = [plan, finish](RemoteResourcesEntry entry) {
+    return plan->narrow(entry) ? std::optional(finish(std::move(entry))) : std::nullopt;
+  };
+  // Megabytes that are read, narrowed and written on one thread stay in its processor's cache.
+  auto shown = co_await async::blocking([=] {
+    auto known = plan->known(remote);
+    return known ? std::optional(show(std::move(*known))) : std::nullopt;
+  });
+  if (shown) co_return std::move(*shown);
+  auto entry = co_await plan->fetch(std::move(remote));
+  co_return co_await async::computing([=, entry = std::move(entry)]() mutable { return show(std::move(entry)); });
+}
+
+}  // namespace detail
+
+// Gives `take`, a coroutine, what `finish`, called on other threads, makes of each remote that belongs into the answer:
+// in the order of the configuration, each as soon as it is there.
+template <class Finish, class Take>
+Async<void> show_resources(std::shared_ptr<const ResourcePlan> plan, Finish finish, Take take) {
+  struct Answer {
+    async::Latch arrived;
+    std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>> result;
+    std::exception_ptr error;
+  };
+  std::map<std::string, Answer> answers;
+  for (const auto& remote : plan->remotes()) answers[remote.id];
+
+  auto ask_all = [&]() -> Async<void> {
+    co_await run_on_all_remotes(plan->remotes(), [&](zek_config::Remote remote, std::string) -> Async<void> {
+      Answer& answer = answers.at(remote.id);
+      try {
+        answer.result = co_await detail::answer_for(plan, std::move(remote), finish);
+      } catch (...) {
+        answer.error = std::current_exception();
+      }
+      answer.arrived.set();
+    });
+    co_await async::Latch().wait();  // until all answers are taken, which ends this
+  };
+  auto give_all = [&]() -> Async<void> {
+    for (const auto& remote : plan->remotes()) {
+      Answer& answer = answers.at(remote.id);
+      co_await answer.arrived.wait();
+      if (answer.error) std::rethrow_exception(answer.error);
+      if (answer.result) co_await take(std::move(*std::exchange(answer.result, {})));
+    }
+  };
+  co_await async::race(give_all(), ask_all());
 }
 
 }  // namespace server
