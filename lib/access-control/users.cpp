@@ -31,12 +31,11 @@ std::shared_ptr<const UserConfig> cached_user_config() {
   return cache.get(user_config.path, [] { return user_config.read().value; });
 }
 
-std::vector<ApiToken> tokens_of(const UserConfig& users, const identity::Userid& owner) {
-  std::vector<ApiToken> tokens;
+std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users) {
+  std::map<identity::Userid, std::vector<ApiToken>> tokens;
   for (const auto& [id, record] : users)
-    if (const auto* token = std::get_if<ApiToken>(&record);
-        token && token->tokenid.is_token() && token->tokenid.user == owner)
-      tokens.push_back(*token);
+    if (const auto* token = std::get_if<ApiToken>(&record); token && token->tokenid.is_token())
+      tokens[token->tokenid.user].push_back(*token);
   return tokens;
 }
 

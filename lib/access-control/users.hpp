@@ -1,5 +1,7 @@
 // The users and API tokens that the system knows, whatever their realm.
 #pragma once
+#include <map>
+
 #include "config/config_file.hpp"
 #include "identity/userid.hpp"
 #include "schema/record.hpp"
@@ -35,7 +37,7 @@ extern const config::ConfigFile<UserConfig> user_config;  // always holds the su
 
 std::shared_ptr<const UserConfig> cached_user_config();
 
-std::vector<ApiToken> tokens_of(const UserConfig& users, const identity::Userid& owner);
+std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users);
 
 }  // namespace access_control
 

@@ -63,7 +63,8 @@ std::vector<TokenListItem> list_tokens(TokenOwner parameters, RpcEnvironment env
   auto [users, digest] = user_config.read();
   env.set_result_attribute("digest", digest);
   std::vector<TokenListItem> list;
-  for (const ApiToken& token : tokens_of(users, parameters.userid)) list.push_back({token, *token.tokenid.token});
+  auto tokens = tokens_by_owner(users);
+  for (const ApiToken& token : tokens[parameters.userid]) list.push_back({token, *token.tokenid.token});
   return list;
 }
 

@@ -57,12 +57,13 @@ std::vector<UserListItem> list_users(ListUsers parameters, RpcEnvironment env) {
   Authid caller = access_control::caller_of(env);
   bool sees_all = CachedUserInfo::load()->holds(caller, "access/users", access_control::kSystemAudit);
   env.set_result_attribute("digest", digest);
+  std::map<Userid, std::vector<ApiToken>> tokens;
+  if (parameters.include_tokens) tokens = tokens_by_owner(users);
   std::vector<UserListItem> list;
   for (const auto& [id, record] : users) {
     const auto* user = std::get_if<User>(&record);
     if (!user || (!sees_all && user->userid != caller.user)) continue;
-    UserListItem& item = list.emplace_back(*user);
-    if (parameters.include_tokens) item.tokens = tokens_of(users, user->userid);
+    list.emplace_back(*user).tokens = std::move(tokens[user->userid]);
   }
   return list;
 }
@@ -130,7 +131,7 @@ void delete_user(DeleteUser parameters, RpcEnvironment) {
   auto realm = auth::lookup_authenticator(id.realm());
   access_control::AclTree acl = access_control::acl_config.read().value;
   acl.delete_authid({id, {}});
-  std::vector<ApiToken> tokens = tokens_of(users, id);
+  std::vector<ApiToken> tokens = tokens_by_owner(users)[id];
   for (const ApiToken& token : tokens) {
     users.remove(token.tokenid.to_string());
     acl.delete_authid(token.tokenid);
