@@ -3,7 +3,6 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <list>
-#include <sys/wait.h>
 
 #include "config/cached_file.hpp"
 #include "section-config/remote_sample.hpp"
@@ -75,20 +74,14 @@ TEST_F(ConfigFiles, LoseNothingBetweenProcesses) {
   auto remotes = file("remotes.cfg");
   constexpr int kProcesses = 4, kEdits = 25;
   std::vector<pid_t> children;
-  auto edit = [&](int process) noexcept {
-    for (int i = 0; i < kEdits; ++i) {
-      std::string id = fmt::format("remote-{}-{}", process, i);
-      remotes.edit(std::nullopt, [&](Remotes& all) { all.insert(id, remote(id)); });
-    }
-    _exit(0);
-  };
   for (int process = 0; process < kProcesses; ++process)
-    if (children.push_back(fork()); children.back() == 0) edit(process);
-  for (pid_t child : children) {
-    int status = 1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-  }
+    children.push_back(sys::start_process([&] {
+      for (int i = 0; i < kEdits; ++i) {
+        std::string id = fmt::format("remote-{}-{}", process, i);
+        remotes.edit(std::nullopt, [&](Remotes& all) { all.insert(id, remote(id)); });
+      }
+    }));
+  for (pid_t child : children) EXPECT_EQ(sys::wait_for_process(child), 0);
   EXPECT_EQ(remotes.read().value.size(), kProcesses * kEdits);
 }
 

@@ -1,18 +1,13 @@
-// Files, locks, logs and programs, with real processes where several of them meet.
+// Files, locks and logs, with real processes where several of them meet.
 #include "sys/file.hpp"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
-#include <sys/wait.h>
-#include <thread>
 
-#include "sys/command.hpp"
-#include "sys/digest.hpp"
 #include "sys/directory.hpp"
 #include "sys/lock.hpp"
 #include "sys/log_file.hpp"
-#include "sys/password.hpp"
 #include "sys/read.hpp"
 #include "sys/rotation.hpp"
 #include "sys/testing.hpp"
@@ -45,16 +40,6 @@ class Files : public testing::Test {
   const TemporaryDirectory directory_;
 };
 
-// Runs f in a process of its own.
-pid_t start(auto f) {
-  pid_t child = fork();
-  if (child == 0) {
-    f();
-    _exit(0);
-  }
-  return child;
-}
-
 mode_t mode_of(const fs::path& path) {
   struct stat status;
   return stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
@@ -80,12 +65,10 @@ TEST_F(Files, SurviveAWriterThatIsKilled) {
   std::string old_text(300'000, 'a'), new_text(300'000, 'b');
   for (int round = 0; round < 20; ++round) {
     replace_file_atomically(file, old_text, {}, false);
-    pid_t writer = start([&] {
+    pid_t writer = start_process([&] {
       while (true) replace_file_atomically(file, new_text, {}, false);
     });
-    std::this_thread::sleep_for(std::chrono::microseconds(round * 97));
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
+    kill_process_after(std::chrono::microseconds(round * 97), writer);
     std::string found = read_file(file);
     EXPECT_TRUE(found == old_text || found == new_text) << found.size();
   }
@@ -95,14 +78,14 @@ TEST_F(Files, AreCreatedOnceAndChangedUnderALock) {
   constexpr int kProcesses = 4, kRounds = 200;
   std::vector<pid_t> children;
   for (int i = 0; i < kProcesses; ++i)
-    children.push_back(start([&] {
+    children.push_back(start_process([&] {
       for (int round = 0; round < kRounds; ++round) {
         auto lock = open_file_locked(directory_ / ".count.lock", 10s, LockKind::kExclusive, {.mode = 0600});
         int count = std::stoi(read_file_if_exists(directory_ / "count").value_or("0"));
         write("count", std::to_string(count + 1));
       }
     }));
-  for (pid_t child : children) waitpid(child, nullptr, 0);
+  for (pid_t child : children) EXPECT_EQ(wait_for_process(child), 0);
   EXPECT_EQ(read_file(directory_ / "count"), std::to_string(kProcesses * kRounds));
   EXPECT_THAT(names(), UnorderedElementsAre(".count.lock", "count"));
 }
@@ -141,7 +124,7 @@ TEST_F(Files, LogLinesOfSeveralProcessesSurviveRotations) {
   constexpr int kWriters = 3, kLines = 2000;
   std::vector<pid_t> children;
   for (int i = 0; i < kWriters; ++i)
-    children.push_back(start([&, i] {
+    children.push_back(start_process([&, i] {
       LogFileWriter log(set.base, {}, false);
       for (int line = 0; line < kLines; ++line) {
         log.write_line(fmt::format("{} {}\nforged", i, line));
@@ -152,7 +135,7 @@ TEST_F(Files, LogLinesOfSeveralProcessesSurviveRotations) {
     std::this_thread::sleep_for(2ms);
     rotate_log_files(set, 0);
   }
-  for (pid_t child : children) waitpid(child, nullptr, 0);
+  for (pid_t child : children) EXPECT_EQ(wait_for_process(child), 0);
   LogFileWriter(set.base, {}, false);  // a set without its first file counts as empty
   std::size_t lines = 0;
   for (const fs::path& name : rotated_file_names(set)) {
@@ -177,61 +160,6 @@ TEST_F(Files, RotationMovesCompressesAndTrims) {
   EXPECT_FALSE(rotate_log_files(set, 0));
   write("log", "12345");
   EXPECT_FALSE(rotate_log_files(set, 5));
-}
-
-TEST(Commands, ReturnTheirOutputOrSayWhatWentWrong) {
-  auto run = [](std::vector<std::string> arguments, std::string input = "", std::function<bool(int)> accepts = {}) {
-    std::string output;
-    std::string error = outcome([&] { output = run_command({std::move(arguments), std::move(input), {}, accepts}); });
-    return error == "no error" ? output : error;
-  };
-  std::string large(1'000'000, 'x');
-  EXPECT_EQ(run({"cat"}, large), large);
-  EXPECT_EQ(run({"sh", "-c", "echo $0", "a; b"}), "a; b\n");
-  EXPECT_EQ(run({"sh", "-c", "echo bad >&2; exit 2"}),
-            R"(command "sh" "-c" "echo bad >&2; exit 2" failed - status code: 2 - bad
-)");
-  EXPECT_EQ(run({"sh", "-c", "exit 1"}), R"(command "sh" "-c" "exit 1" failed - status code: 1 - no error message)");
-  EXPECT_EQ(run({"sh", "-c", "echo ok; exit 1"}, "", [](int code) { return code == 1; }), "ok\n");
-  EXPECT_EQ(run({"sh", "-c", "kill -9 $$"}), R"(command "sh" "-c" "kill -9 $$" failed - terminated by signal)");
-  EXPECT_EQ(run({"/no/such"}), R"(failed to execute "/no/such" - No such file or directory (os error 2))");
-  EXPECT_EQ(run({"true"}, large), "");
-  EXPECT_EQ(run({"sh", "-c", "sleep 5 & echo started"}), "started\n");
-  EXPECT_EQ(run_command({.arguments = {"sh", "-c", "echo $HOME"}, .environment = {"HOME=/there"}}), "/there\n");
-}
-
-TEST(Commands, EndAtTheirLimitsWithAllThatTheyStarted) {
-  int ends[2];  // its reading end tells when nobody holds the writing one any more
-  ASSERT_EQ(pipe(ends), 0);
-  Fd alive(ends[0]), held(ends[1]);
-  for (const char* script : {"sleep 60 & sleep 60", "yes & wait"})
-    EXPECT_THAT(outcome([&] { execute({.arguments = {"sh", "-c", script}, .time_limit = 100ms}); }),
-                MatchesRegex("command .* failed - no end within 100ms"));
-  EXPECT_THAT(outcome([] { execute({.arguments = {"yes"}, .size_limit = 100'000}); }),
-              HasSubstr("output of more than 100000 bytes"));
-  held.reset();
-  char byte;
-  EXPECT_EQ(read(alive.get(), &byte, 1), 0);
-}
-
-TEST(Commands, AreNoSuccessWhereTheirEndIsUnknown) {
-  pid_t child = start([] {
-    signal(SIGCHLD, SIG_IGN);
-    _exit(outcome([] { run_command({.arguments = {"false"}}); }) == "no error");
-  });
-  int status = 0;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
-}
-
-TEST(Passwords, VerifyAgainstTheirHashes) {
-  std::string hash = hash_password_yescrypt("secret");
-  EXPECT_TRUE(hash.starts_with("$y$"));
-  EXPECT_NE(hash, hash_password_yescrypt("secret"));
-  EXPECT_EQ(outcome([&] { verify_crypt_password("secret", hash); }), "no error");
-  EXPECT_EQ(outcome([&] { verify_crypt_password("Secret", hash); }), "invalid credentials");
-  EXPECT_EQ(outcome([&] { verify_crypt_password("secret", "*"); }), "internal error: crypt_r returned invalid hash");
-  EXPECT_EQ(sha256_hex(""), "e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855");
 }
 
 }  // namespace

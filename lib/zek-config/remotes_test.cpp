@@ -2,9 +2,6 @@
 
 #include <deque>
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <thread>
 
 #include "sys/read.hpp"
 #include "sys/testing.hpp"
@@ -56,16 +53,13 @@ TEST_F(RemotesTest, SurviveAWriterThatIsKilled) {
   other_user.authid = identity::Authid::parse("other@pam!console");
   for (int round = 0; round < 30; ++round) {
     save({remote("aa", "a"), remote("bb", "b")});
-    pid_t writer = fork();
-    if (writer == 0) {
+    pid_t writer = sys::start_process([&] {
       while (true) {
         save({other_user});
         save({remote("aa", "a"), remote("bb", "b")});
       }
-    }
-    std::this_thread::sleep_for(std::chrono::microseconds(round * 211));
-    kill(writer, SIGKILL);
-    waitpid(writer, nullptr, 0);
+    });
+    sys::kill_process_after(std::chrono::microseconds(round * 211), writer);
     for (const auto& [id, one] : file_.read().value)
       EXPECT_EQ(remote_token(one, shadow_), one.authid == other_user.authid ? "other" : id.substr(1));
   }

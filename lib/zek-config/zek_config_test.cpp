@@ -1,6 +1,5 @@
 #include <fstream>
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 
 #include "schema/update.hpp"
 #include "schema/verify.hpp"
@@ -60,19 +59,13 @@ TEST_F(NodeConfigFile, TakesUpdates) {
 
 TEST_F(ConfigVersions, AreSharedByAllProcesses) {
   constexpr int kProcesses = 4, kSteps = 10'000;
-  for (int process = 0; process < kProcesses; ++process) {
-    if (fork() != 0) continue;
-    [&]() noexcept {  // all find no file and race to create it
+  std::vector<pid_t> children;
+  for (int process = 0; process < kProcesses; ++process)
+    children.push_back(sys::start_process([&] {  // all find no file and race to create it
       ConfigVersionCache cache(directory_ / "a/b");
       for (int i = 0; i < kSteps; ++i) cache.increase_remote_mapping_generation();
-    }();
-    _exit(0);
-  }
-  for (int process = 0; process < kProcesses; ++process) {
-    int status = 1;
-    wait(&status);
-    EXPECT_EQ(status, 0);
-  }
+    }));
+  for (pid_t child : children) EXPECT_EQ(sys::wait_for_process(child), 0);
   ConfigVersionCache cache(directory_ / "a/b");
   EXPECT_EQ(cache.remote_mapping_generation(), kProcesses * kSteps);
   EXPECT_EQ(cache.increase_remote_mapping_generation(), kProcesses * kSteps + 1);

@@ -3,10 +3,9 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <random>
-#include <sys/wait.h>
-#include <thread>
 
 #include "sys/read.hpp"
+#include "sys/testing.hpp"
 
 namespace fs = std::filesystem;
 
@@ -144,19 +143,8 @@ class Life {
       f(WritableTaskCache(config_));
       return true;
     }
-    const pid_t child = fork();
-    if (child == 0) {
-      try {
-        f(WritableTaskCache(config_));
-      } catch (...) {
-        _exit(1);
-      }
-      _exit(0);
-    }
-    std::this_thread::sleep_for(std::chrono::microseconds(pick(3000)));
-    kill(child, SIGKILL);
-    int status = 0;
-    waitpid(child, &status, 0);
+    const pid_t child = sys::start_process([&] { f(WritableTaskCache(config_)); });
+    const int status = sys::kill_process_after(std::chrono::microseconds(pick(3000)), child);
     EXPECT_FALSE(WIFEXITED(status) && WEXITSTATUS(status) != 0);
     return WIFEXITED(status);
   }
