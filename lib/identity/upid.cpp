@@ -1,6 +1,7 @@
 #include "identity/upid.hpp"
 
 #include <atomic>
+#include <cctype>
 #include <charconv>
 #include <sys/utsname.h>
 #include <unistd.h>

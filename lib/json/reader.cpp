@@ -30,6 +30,8 @@ void Reader::refuse_value(const Token& found, std::string_view expected) const {
   throw error(fmt::format("invalid value: {}, expected {}", describe(found), expected));
 }
 
+void Reader::refuse_members(const Token& found) const { refuse_value(found, "map with a single key"); }
+
 TextReader::TextReader(std::string_view text)
     : begin_(text.data()), end_(text.data() + text.size()), position_(text.data()) {
   if (!text::is_utf8(text)) throw Error("invalid UTF-8 in JSON text");
@@ -40,6 +42,8 @@ Error TextReader::error(std::string message) const {
   std::size_t line_start = before.rfind('\n') + 1;  // npos + 1 is 0
   return Error("{} at line {} column {}", message, std::ranges::count(before, '\n') + 1, before.size() - line_start);
 }
+
+void TextReader::refuse_members(const Token&) const { fail("expected value"); }
 
 void TextReader::fail(const char* message) const { throw error(message); }
 
@@ -136,52 +140,32 @@ std::string_view TextReader::take_escaped_string(const char* start) {
     if (c == '"') break;
     if (c != '\\') fail("control character in a string");
     if (position_ == end_) fail("EOF while parsing a string");
-    switch (*position_++) {
-      case '"':
-        out += '"';
-        break;
-      case '\\':
-        out += '\\';
-        break;
-      case '/':
-        out += '/';
-        break;
-      case 'b':
-        out += '\b';
-        break;
-      case 'f':
-        out += '\f';
-        break;
-      case 'n':
-        out += '\n';
-        break;
-      case 'r':
-        out += '\r';
-        break;
-      case 't':
-        out += '\t';
-        break;
-      case 'u': {
-        char32_t character = take_hex();
-        if (character >= 0xD800 && character < 0xDC00 && end_ - position_ >= 2 && position_[0] == '\\' &&
-            position_[1] == 'u') {
-          position_ += 2;
-          char32_t low = take_hex();
-          if (low < 0xDC00 || low > 0xDFFF) fail("lone surrogate in a string");
-          character = 0x10000 + ((character - 0xD800) << 10) + (low - 0xDC00);
-        }
-        if (character >= 0xD800 && character <= 0xDFFF) fail("lone surrogate in a string");
-        text::append_character(out, character);
-        break;
-      }
-      default:
-        fail("invalid escape");
+    constexpr std::string_view letters = "\"\\/bfnrt", characters = "\"\\/\b\f\n\r\t";
+    char letter = *position_++;
+    if (letter == 'u') {
+      text::append_character(out, take_numbered_character());
+    } else if (std::size_t known = letters.find(letter); known != letters.npos) {
+      out += characters[known];
+    } else {
+      fail("invalid escape");
     }
     start = position_;
     position_ = find_special(position_, end_);
   }
   scratch_ = std::move(out);
   return scratch_;
+}
+
+// Characters beyond U+FFFF come as two surrogates.
+char32_t TextReader::take_numbered_character() {
+  char32_t first = take_hex();
+  if (first < 0xD800 || first > 0xDFFF) return first;
+  if (first < 0xDC00 && std::string_view(position_, end_).starts_with("\\u")) {
+    position_ += 2;
+    char32_t second = take_hex();
+    if (second >= 0xDC00 && second <= 0xDFFF) return 0x10000 + ((first - 0xD800) << 10) + (second - 0xDC00);
+  }
+  fail("lone surrogate in a string");
 }
 
 char32_t TextReader::take_hex() {

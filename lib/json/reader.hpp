@@ -25,37 +25,15 @@ struct Token {
   };
   std::string_view text;
 
-  static Token start(Kind kind) {
-    Token token;
-    token.kind = kind;
-    return token;
-  }
-  static Token of(bool value) {
-    Token token = start(boolean);
-    token.flag = value;
-    return token;
-  }
-  static Token of(std::uint64_t value) {
-    Token token = start(unsigned_integer);
-    token.unsigned_value = value;
-    return token;
-  }
+  static Token start(Kind kind) { return {.kind = kind}; }
+  static Token of(bool value) { return {.kind = boolean, .flag = value}; }
+  static Token of(std::uint64_t value) { return {.kind = unsigned_integer, .unsigned_value = value}; }
   static Token of(std::int64_t value) {
     if (value >= 0) return of(static_cast<std::uint64_t>(value));
-    Token token = start(signed_integer);
-    token.signed_value = value;
-    return token;
+    return {.kind = signed_integer, .signed_value = value};
   }
-  static Token of(double value) {
-    Token token = start(floating);
-    token.number = value;
-    return token;
-  }
-  static Token of(std::string_view text) {
-    Token token = start(string);
-    token.text = text;
-    return token;
-  }
+  static Token of(double value) { return {.kind = floating, .number = value}; }
+  static Token of(std::string_view text) { return {.kind = string, .text = text}; }
 };
 
 // "boolean `true`", "integer `5`", "string \"x\"", "null", "sequence", "map"
@@ -67,8 +45,6 @@ class Reader {
   bool lenient = false;
   // Whether the value may be missing; where values are texts, an empty one then stands for null.
   bool optional = false;
-  // Whether all texts were checked by their schemas before: structured ones are then read without a second check.
-  bool verified = false;
 
   virtual ~Reader() = default;
 
@@ -89,6 +65,7 @@ class Reader {
 
   [[noreturn]] void refuse_type(const Token& found, std::string_view expected) const;
   [[noreturn]] void refuse_value(const Token& found, std::string_view expected) const;
+  [[noreturn]] virtual void refuse_members(const Token& found) const;  // where there must be exactly one
 };
 
 // At most 127 arrays and objects may be open at once. The text must outlive the reader.
@@ -102,6 +79,7 @@ class TextReader final : public Reader {
   void leave_array(std::size_t taken) override;
   std::unique_ptr<Reader> clone() const override { return std::make_unique<TextReader>(*this); }
   Error error(std::string message) const override;
+  [[noreturn]] void refuse_members(const Token& found) const override;
 
   void finish();  // refuses anything but blanks behind the value
 
@@ -110,6 +88,7 @@ class TextReader final : public Reader {
   char peek(const char* at_end);
   std::string_view take_string();
   std::string_view take_escaped_string(const char* start);
+  char32_t take_numbered_character();
   char32_t take_hex();
   Token take_number();
   Token take_word(std::string_view word, Token token);

@@ -5,7 +5,6 @@
 #include <type_traits>
 
 #include "text/number.hpp"
-#include "text/utf8.hpp"
 
 namespace schema {
 namespace {
@@ -46,10 +45,7 @@ void read_flag(Reader& in, const Token& token, bool& value) {
     case Token::null:
       in.refuse_type(token, "a bool-ish...");
     case Token::string:
-      for (std::string_view word : {"1", "true", "yes", "on"})
-        if (text::equals_ignoring_case(token.text, word)) return void(value = true);
-      for (std::string_view word : {"0", "false", "no", "off"})
-        if (text::equals_ignoring_case(token.text, word)) return void(value = false);
+      if (auto flag = text::to_flag(token.text)) return void(value = *flag);
       in.refuse_value(token, "a boolean-like value");
     default:
       in.refuse_type(token, "a boolean-ish...");

@@ -189,8 +189,12 @@ struct ValueCodec<std::array<T, N>> {
 
 template <class T>
 struct ValueCodec<std::map<std::string, T>> {
+  static constexpr const Schema* kValues = []() -> const Schema* {
+    if constexpr (std::is_arithmetic_v<T>) return &plain_schema<T>;
+    return nullptr;
+  }();
   static constexpr Schema schema(std::string_view description) {
-    return {ObjectSchema{.description = description, .additional_properties = true}};
+    return {ObjectSchema{.description = description, .additional_properties = true, .values = kValues}};
   }
   static void read(json::Reader& in, const json::Token& token, std::map<std::string, T>& map) {
     if (token.kind != json::Token::object) in.refuse_type(token, "a map");

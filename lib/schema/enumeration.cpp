@@ -22,10 +22,10 @@ std::size_t read_word(Reader& in, const Token& token, std::span<const EnumValueE
   if (token.kind == Token::string) return recognise(token.text);
   if (token.kind != Token::object) in.refuse_type(token, "string or map");
   std::string_view name;
-  if (!in.next_member(name)) in.refuse_value(token, "map with a single key");
+  if (!in.next_member(name)) in.refuse_members(token);
   std::size_t found = recognise(name);
   if (Token payload = in.take(); payload.kind != Token::null) in.refuse_type(payload, "unit");
-  if (in.next_member(name)) in.refuse_value(token, "map with a single key");
+  if (in.next_member(name)) in.refuse_members(token);
   return found;
 }
 

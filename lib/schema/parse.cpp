@@ -1,6 +1,7 @@
 #include "schema/parse.hpp"
 
 #include <algorithm>
+#include <set>
 
 #include "schema/verify.hpp"
 #include "text/number.hpp"
@@ -11,14 +12,12 @@ namespace schema {
 namespace {
 
 // A scalar read by a schema. The two dialects differ in what they say of a wrong text only.
-json::Token scalar_from_text(const Schema& schema, std::string_view text, bool verified = false) {
-  try {
-    if (schema.as<BooleanSchema>()) return json::Token::of(parse_boolean(text));
-  } catch (const Error&) {
+json::Token scalar_from_text(const Schema& schema, std::string_view text) {
+  if (schema.as<BooleanSchema>()) {
+    if (auto flag = text::to_flag(text)) return json::Token::of(*flag);
     throw Error("not a boolean: {}", text::quoted(text));
   }
   auto check = [&](auto verify) {
-    if (verified) return;
     try {
       verify();
     } catch (const ParameterError&) {
@@ -83,22 +82,19 @@ class TextVerifier {
     auto below = [&](std::string_view key) {
       return path.empty() ? std::string(key) : fmt::format("{}/{}", path, key);
     };
-    std::vector<std::string_view> seen;
+    std::set<std::string_view> missing, seen;
+    for (const SchemaPropertyEntry* property : iter_properties(schema))
+      if (!property->optional) missing.insert(property->name);
     for (PropertyEntries entries(schema, text); entries.next();) {
       std::string place = below(entries.key);
       if (!entries.property && !additional_properties(schema)) {
         errors.push_error(place, "schema does not allow additional properties");
         continue;
       }
-      if (std::ranges::find(seen, entries.key) != seen.end()) errors.push_error(place, "duplicate key");
-      seen.push_back(entries.key);
+      if (!seen.insert(entries.key).second) errors.push_error(place, "duplicate key");
+      missing.erase(entries.key);
       if (entries.property) record(place, *entries.property->schema, entries.value);
     }
-    std::vector<std::string_view> missing;
-    for (const SchemaPropertyEntry* property : iter_properties(schema))
-      if (!property->optional && std::ranges::find(seen, property->name) == seen.end())
-        missing.push_back(property->name);
-    std::ranges::sort(missing);
     for (std::string_view name : missing) errors.push_error(below(name), "property is missing and it is not optional");
   }
 
@@ -128,16 +124,11 @@ void verify_text_by_schema(const Schema& schema, std::string_view text) {
   verifier.errors.throw_if_any();
 }
 
-bool parse_boolean(std::string_view text) {
-  for (std::string_view word : {"1", "on", "yes", "true"})
-    if (text::equals_ignoring_case(text, word)) return true;
-  for (std::string_view word : {"0", "off", "no", "false"})
-    if (text::equals_ignoring_case(text, word)) return false;
-  throw Error("Unable to parse boolean option.");
-}
-
 json::Token parse_simple_token(const Schema& schema, std::string_view text) {
-  if (schema.as<BooleanSchema>()) return json::Token::of(parse_boolean(text));
+  if (schema.as<BooleanSchema>()) {
+    if (auto flag = text::to_flag(text)) return json::Token::of(*flag);
+    throw Error("Unable to parse boolean option.");
+  }
   if (const auto* integer = schema.as<IntegerSchema>()) {
     std::int64_t value = text::parse_integer(text);
     check_integer_constraints(*integer, value);
@@ -233,16 +224,21 @@ json::Token PropertyReader::take() {
     next_piece_ = 0;
     return json::Token::start(json::Token::array);
   }
-  return scalar_from_text(*schema_, text_, verified);
+  return scalar_from_text(*schema_, text_);
 }
 
 bool PropertyReader::next_member(std::string_view& name) {
   if (!entries_->next()) return false;
-  if (!entries_->property && !additional_properties(*entries_->schema()))
+  if (entries_->property) {
+    schema_ = entries_->property->schema;
+  } else if (additional_properties(*entries_->schema())) {
+    const auto* object = entries_->schema()->as<ObjectSchema>();
+    schema_ = object ? object->values : nullptr;
+  } else {
     throw Error("unknown key {}", text::quoted(entries_->key));
+  }
   name = entries_->key;
   text_ = entries_->value;
-  schema_ = entries_->property ? entries_->property->schema : nullptr;
   return true;
 }
 

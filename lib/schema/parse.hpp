@@ -13,9 +13,6 @@
 
 namespace schema {
 
-// 1, on, yes, true and 0, off, no, false, in any case.
-bool parse_boolean(std::string_view text);
-
 // One text as a boolean, number or string that satisfies the schema; the token refers to the text.
 json::Token parse_simple_token(const Schema& schema, std::string_view text);
 JsonValue parse_simple_value(const Schema& schema, std::string_view text);

@@ -25,28 +25,36 @@ struct schema::describe<Device> {
   static constexpr Record record{"Device", "", fields, {.default_key = "model", .key_alias_info = &alias}};
 };
 
+// Reads the text and writes what was read.
+template <class T>
+static std::string rewrite(const std::string& text) {
+  using schema::PropertyString;
+  return schema::to_value(schema::from_value<PropertyString<T>>(JsonValue(text))).template get<std::string>();
+}
+
 // What the verification lets through can be read, and what was read is written so that it reads back the same.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
   using namespace schema;
-  std::string_view text(data, size);
+  std::string text(data, size);
   if (!text::is_utf8(text)) return 0;  // checked where texts come in
   const Schema& device = describe<Device>::record.schema;
-  auto read = [&](std::string_view from) {
-    PropertyReader in(&device, from);
-    PropertyString<Device> value;
-    ValueCodec<Device>::read(in, in.take(), value);
-    return write_property_string(describe<Device>::record, static_cast<Device*>(&value));
-  };
   try {
     property_string_to_value(device, text);
   } catch (const Error&) {
   }
+  using Texts = std::map<std::string, std::string>;
+  std::optional<std::string> texts;
+  try {
+    texts = rewrite<Texts>(text);
+  } catch (const Error&) {
+  }
+  if (texts && rewrite<Texts>(*texts) != *texts) __builtin_trap();
   try {
     verify_text_by_schema(device, text);
   } catch (const Error&) {
     return 0;
   }
-  std::string written = read(read(text));  // lists that come out empty are gone after the second time
-  if (read(written) != written) __builtin_trap();
+  std::string written = rewrite<Device>(rewrite<Device>(text));  // lists that come out empty are gone by then
+  if (rewrite<Device>(written) != written) __builtin_trap();
   return 0;
 }

@@ -10,9 +10,16 @@
 //                                    {.default_key = "hostname"}};
 //   };
 //
-// A record that many sources use has a member `static const schema::RecordOf<NodeUrl> record;` instead, which its
-// source file defines, with the fields. A member's presence follows from its type: std::optional members may be
-// missing. A member with .defaulted() keeps the struct's own initial value when it is missing.
+// A member's presence follows from its type: std::optional members may be missing. A member with .defaulted() keeps the
+// struct's own initial value when it is missing.
+//
+// This form is for records of one source file, and for those whose table the compiler itself looks into: the update
+// form of a record does. A record in a header that many include has a member instead, so that its table is compiled
+// once:
+//   struct NodeUrl { …; static const schema::RecordOf<NodeUrl> record; };
+// and in its source file:
+//   static constexpr Fields kNodeUrl{…};
+//   constinit const RecordOf<NodeUrl> NodeUrl::record{"NodeUrl", "A node and its certificate information.", kNodeUrl};
 #pragma once
 #include <algorithm>
 #include <array>

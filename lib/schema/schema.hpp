@@ -73,7 +73,8 @@ struct ObjectSchema {
   bool additional_properties = false;
   std::string_view default_key;  // of a property string's member that is written without a key
   const KeyAliasInfo* key_alias_info = nullptr;
-  const Schema* more = nullptr;  // an object schema whose properties belong to this one too
+  const Schema* more = nullptr;    // an object schema whose properties belong to this one too
+  const Schema* values = nullptr;  // of further properties in property strings; texts where there is none
 };
 
 struct ArraySchema {

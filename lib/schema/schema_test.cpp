@@ -9,6 +9,7 @@
 #include "text/testing.hpp"
 
 using testing::ElementsAre;
+using testing::StartsWith;
 
 constinit text::Regex host_name{"^[a-z0-9.]+(:[0-9]+)?$"};
 
@@ -99,13 +100,13 @@ struct Zfs {
 template <>
 struct schema::describe<Ext4> {
   static constexpr Fields fields{field<&Ext4::maxroot>("maxroot", "Size of the root volume.")};
-  static constexpr Record record{"Ext4", "", fields, {.additional = true}};
+  static constexpr Record record{"Ext4", "", fields};
 };
 template <>
 struct schema::describe<Zfs> {
   static constexpr Fields fields{field<&Zfs::raid>("raid", "Level."),
                                  field<&Zfs::disks>("disks", "Disks.").defaulted()};
-  static constexpr Record record{"Zfs", "", fields, {.refuse_others = true, .additional = true}};
+  static constexpr Record record{"Zfs", "", fields, {.refuse_others = true}};
 };
 using Filesystem = std::variant<Ext4, Zfs>;
 template <>
@@ -180,6 +181,12 @@ TEST(Records, ReadStrictMembers) {
   for (auto [text, expected] : cases) EXPECT_EQ(rewrite<Remote>(text), expected) << text;
   EXPECT_EQ(outcome([] { return write_json(read_json<Remote>("{\"id\":\"a\",\n\"id\":\"b\"}")); }),
             "duplicate field `id` at line 2 column 5");
+  for (std::string_view wrong : {"{}", R"({"vxq":null,"dqz":null})"}) {
+    EXPECT_THAT(outcome([&] { return write_json(read_json<RemoteType>(wrong)); }),
+                StartsWith("expected value at line 1"));
+    EXPECT_EQ(outcome([&] { return write_json(from_value<RemoteType>(json::parse(wrong))); }),
+              "invalid value: map, expected map with a single key");
+  }
   EXPECT_EQ(outcome([] { return write_json(from_value<Remote>(json::parse(R"(["vxq","a",[],[],null,1,2,3])"))); }),
             "invalid length 8, expected fewer elements in array");
 }
@@ -203,7 +210,7 @@ TEST(Records, ReadLenientMembersFamiliesAndOthers) {
   };
   for (auto [text, expected] : cases) EXPECT_EQ(rewrite<Guest>(text), expected) << text;
   EXPECT_THAT(outcome([] { return write_json(read_json<Guest>(R"({"net0":"a","net0":"b"})")); }),
-              testing::StartsWith("multiple 'net0' elements at line 1"));
+              StartsWith("multiple 'net0' elements at line 1"));
   EXPECT_TRUE(read_json<Guest>(R"({"vmid":1,"status":"running"})").status == "running");
   EXPECT_EQ(rewrite<OtherMembers>(R"({"a":1,"a":null})"), R"({"a":null})");
   EXPECT_EQ(write_json(read_json<std::map<std::string, Ext4>>(R"({"a":{"maxroot":1},"a":{}})")), R"({"a":{}})");
@@ -232,6 +239,50 @@ TEST(PropertyStrings, ApplyDefaultKeysAndAliases) {
   EXPECT_EQ(read_device("AA"), "value without key, but schema does not define a default key at line 1 column 4");
   EXPECT_EQ(read_device("model=a,speed=1e999"), "schema validation failed: number must be finite at line 1 column 21");
   EXPECT_EQ(read_device("model=a,firewall=2"), "not a boolean: \"2\" at line 1 column 20");
+}
+
+TEST(PropertyStrings, HoldMapsUnionsAndLists) {
+  auto keep = []<class T>(std::string_view text) {
+    return outcome([&] { return write_json(from_value<PropertyString<T>>(JsonValue(text))); });
+  };
+  auto numbers = [&](std::string_view text) {
+    return keep.template operator()<std::map<std::string, std::int32_t>>(text);
+  };
+  EXPECT_EQ(numbers("b=+2,a=1,b=3"), R"("a=1,b=3")");
+  EXPECT_EQ(numbers("a=x"), "not an integer: \"x\"");
+  EXPECT_EQ(numbers("a=2147483648"), "invalid value: integer `2147483648`, expected i32");
+  EXPECT_EQ(numbers("1"), "value without key, but schema does not define a default key");
+  EXPECT_EQ((keep.template operator()<std::map<std::string, std::string>>("b=1=2,a=")), R"("a=,b=1=2")");
+
+  auto filesystem = [&](std::string_view text) { return keep.template operator()<Filesystem>(text); };
+  EXPECT_EQ(filesystem(R"(disks="a,b",raid=x,kind=zfs)"), R"("kind=zfs,raid=x,disks=\"a,b\"")");
+  EXPECT_EQ(filesystem("maxroot=1"), "missing field `kind`");
+  EXPECT_EQ(filesystem("kind=zfs,raid=x,maxroot=1"), "unknown field `maxroot`, expected `raid` or `disks`");
+}
+
+TEST(PropertyStrings, BecomeValues) {
+  static constexpr Schema number{IntegerSchema{.minimum = 1}}, list{ArraySchema{"", &number, 1, 2}};
+  auto value = [](const Schema& schema, std::string_view text) {
+    return outcome([&] { return json::to_text(property_string_to_value(schema, text)); });
+  };
+  const Schema &node = describe<NodeUrl>::record.schema, &device = describe<Device>::record.schema;
+  EXPECT_EQ(value(node, "n1,fingerprint=a"), R"({"fingerprint":"a","hostname":"n1"})");
+  EXPECT_EQ(value(node, "fingerprint=a"),
+            "parameter verification failed - 'hostname': parameter is missing and it is not optional.");
+  EXPECT_EQ(value(device, "x"), "Value 'x' without key, but schema does not define a default key.");
+  EXPECT_EQ(value(device, "virtio=x"),  // the alias is not known here
+            "parameter verification failed - 'virtio': schema does not allow additional properties.");
+  EXPECT_EQ(value(list, "1; 2"), "[1,2]");
+  EXPECT_EQ(value(list, "1,0,x"), "unable to parse array element: value must have a minimum value of 1 (got 0)");
+  EXPECT_EQ(value(list, ""), "array must contain at least 1 elements");
+  EXPECT_EQ(value(number, "1"), "Got unexpected schema type.");
+}
+
+TEST(Records, HoldBytesAsBase64) {
+  EXPECT_EQ(write_json(read_json<Base64>(R"("+/8")")), R"("+/8=")");
+  EXPECT_EQ(write_json(read_json<Base64Url>(R"("-_8=")")), R"("-_8")");
+  EXPECT_EQ(read_json<Base64>(R"("Zm8=")").bytes, "fo");
+  EXPECT_THROW(read_json<Base64>(R"("-_8=")"), Error);
 }
 
 TEST(PropertyStrings, KeepEveryText) {
@@ -297,6 +348,13 @@ TEST(Verification, CollectsEveryProblemUnderItsPath) {
             "- 'y': schema does not allow additional properties\n"
             "- 'id': property is missing and it is not optional");
   EXPECT_EQ(verify<Guest>(R"({"vmid":1,"status":"unheard","net3":"x","free":1})"), "");
+
+  auto filesystem = [](std::string_view text) {
+    return outcome([&] { verify_json_value(*schema_of<Filesystem>(), json::parse(text)); });
+  };
+  EXPECT_EQ(filesystem(R"({"kind":"zfs","raid":"x","disks":""})"), "no error");
+  EXPECT_EQ(filesystem(R"({"kind":"ext4","raid":"x"})"),
+            "parameter verification failed - 'raid': schema does not allow additional properties");
 }
 
 TEST(Verification, LimitsLists) {

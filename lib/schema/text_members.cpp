@@ -6,14 +6,14 @@
 namespace schema {
 namespace {
 
+std::string join_list(const JsonValue& elements);
+
 std::string scalar_text(const JsonValue& value, bool with_key) {
   if (value.is_string()) return property_text(value.get_ref<const std::string&>(), with_key);
   if (value.is_number_float()) return text::format_number(value.get<double>());
   if (value.is_array()) return property_text(join_list(value), with_key);
   return json::to_text(value);
 }
-
-}  // namespace
 
 std::string join_list(const JsonValue& elements) {
   std::vector<std::string> texts;
@@ -27,15 +27,17 @@ std::string join_list(const JsonValue& elements) {
   return out;
 }
 
-std::string write_property_string(const Record& record, const void* object) {
-  json::Writer members(json::Writer::Order::declared);
-  write_record(members, record, object);
+}  // namespace
+
+std::string write_property_string(const Schema& schema, std::string_view json) {
+  if (schema.as<ArraySchema>()) return join_list(json::parse(json));
   std::string out;
-  json::TextReader in(members.text());
+  std::string_view key_left_out = default_key(schema);
+  json::TextReader in(json);
   in.take();
   std::string_view name;
   while (in.next_member(name)) {
-    bool with_key = name != record.options.default_key;
+    bool with_key = key_left_out.empty() || name != key_left_out;
     if (!out.empty()) out += ',';
     if (with_key) out.append(name).append("=");
     out += scalar_text(json::read_value(in, in.take()), with_key);

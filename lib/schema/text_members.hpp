@@ -5,24 +5,29 @@
 #include "schema/codec.hpp"
 #include "schema/parse.hpp"
 #include "schema/record.hpp"
+#include "text/base64.hpp"
 
 namespace schema {
 
-// A record written as a property string: "node1,fingerprint=AA:BB". It is used like the record itself.
+// A record, map, union or list that is written as one text: "node1,fingerprint=AA:BB", "images,rootdir". It is used
+// like the value itself.
 template <class T>
 struct PropertyString : T {};
+template <class T>
+using ListText = PropertyString<std::vector<T>>;
 
-std::string write_property_string(const Record& record, const void* object);
+std::string write_property_string(const Schema& schema, std::string_view json);
 
 template <class T>
 struct ValueCodec<PropertyString<T>> {
   static constexpr Schema schema(std::string_view description) {
-    return {StringSchema{.description = description, .format = PropertyStringFormat{&describe<T>::record.schema}}};
+    return {StringSchema{.description = description, .format = PropertyStringFormat{schema_of<T>()}}};
   }
   static void read(json::Reader& in, const json::Token& token, PropertyString<T>& value) {
-    if (token.kind != json::Token::string) in.refuse_type(token, "a property string");
-    PropertyReader inner(&describe<T>::record.schema, token.text);
-    inner.verified = in.verified;
+    const Schema* inner_schema = schema_of<T>();
+    if (token.kind != json::Token::string)
+      in.refuse_type(token, inner_schema->as<ArraySchema>() ? "a string" : "a property string");
+    PropertyReader inner(inner_schema, token.text);
     try {
       ValueCodec<T>::read(inner, inner.take(), value);
     } catch (const Error& error) {
@@ -30,37 +35,28 @@ struct ValueCodec<PropertyString<T>> {
     }
   }
   static void write(json::Writer& out, const PropertyString<T>& value) {
-    out.value(std::string_view(write_property_string(describe<T>::record, static_cast<const T*>(&value))));
+    std::string members = write_json(static_cast<const T&>(value), json::Writer::Order::declared);
+    out.value(std::string_view(write_property_string(*schema_of<T>(), members)));
   }
 };
 
-// A list given as one text: "images,rootdir".
-template <class T>
-struct ListText : std::vector<T> {
-  using std::vector<T>::vector;
+// Bytes as base64: in the standard alphabet with padding, or in the URL-safe one without. Reading takes both paddings.
+template <std::string (*Encode)(std::string_view), std::optional<std::string> (*Decode)(std::string_view)>
+struct EncodedBytes {
+  std::string bytes;
+
+  static EncodedBytes parse(std::string_view text) {
+    if (auto bytes = Decode(text)) return {*std::move(bytes)};
+    throw Error("invalid base64");
+  }
+  std::string to_string() const { return Encode(bytes); }
 };
+using Base64 = EncodedBytes<text::to_base64, text::from_base64>;
+using Base64Url = EncodedBytes<text::to_base64_url, text::from_base64_url>;
 
-std::string join_list(const JsonValue& elements);
-
-template <class T>
-struct ValueCodec<ListText<T>> {
-  static constexpr Schema kList = ValueCodec<std::vector<T>>::schema("");
-  static constexpr Schema schema(std::string_view description) {
-    return {StringSchema{.description = description, .format = PropertyStringFormat{&kList}}};
-  }
-  static void read(json::Reader& in, const json::Token& token, ListText<T>& list) {
-    if (token.kind != json::Token::string) in.refuse_type(token, "a string");
-    PropertyReader inner(&kList, token.text);
-    inner.verified = in.verified;
-    try {
-      ValueCodec<std::vector<T>>::read(inner, inner.take(), list);
-    } catch (const Error& error) {
-      throw in.error(error.message());
-    }
-  }
-  static void write(json::Writer& out, const ListText<T>& list) {
-    out.value(std::string_view(join_list(to_value(static_cast<const std::vector<T>&>(list)))));
-  }
+template <auto Encode, auto Decode>
+struct describe<EncodedBytes<Encode, Decode>> {
+  static constexpr StringSchema text{.description = "Bytes in base64."};
 };
 
 // A record that exists in several kinds, told apart by the text of one member:

@@ -28,8 +28,7 @@ inline constexpr StringSchema kDigest{
 
 constexpr bool is_changeable(const Field& field) { return !field.is_fixed && field.role != Role::others; }
 
-// The names of T's table that may be deleted. A method whose list has further names has a `delete` of its own made of
-// these and its own, and hands on the names of T in `members`.
+// The names of T's table that may be deleted.
 template <Described T>
 class DeletableNames {
   static constexpr auto& kFields = describe<T>::record.fields;

@@ -49,7 +49,10 @@ void verify_one_of(const OneOfSchema& schema, const JsonValue& value) {
   const auto& name = type->get_ref<const std::string&>();
   const Schema* variant = find_one_of_variant(schema, name);
   if (!variant) throw Error("invalid '{}': {}", type_name, name);
-  verify_json_value(*variant, value);
+  if (!variant->is_object_like() || lookup_property(*variant, type_name)) return verify_json_value(*variant, value);
+  JsonValue members = value;
+  members.erase(type_name);
+  verify_json_value(*variant, members);
 }
 
 struct Verify {

@@ -96,6 +96,14 @@ double parse_number(std::string_view text) {
   throw Error("invalid float literal");
 }
 
+std::optional<bool> to_flag(std::string_view text) {
+  for (std::string_view word : {"1", "on", "yes", "true"})
+    if (equals_ignoring_case(text, word)) return true;
+  for (std::string_view word : {"0", "off", "no", "false"})
+    if (equals_ignoring_case(text, word)) return false;
+  return std::nullopt;
+}
+
 std::string format_number(double value) {
   if (std::isnan(value)) return "NaN";
   if (std::isinf(value)) return value < 0 ? "-inf" : "inf";

@@ -1,4 +1,4 @@
-// Numbers as text, with the system's own rules and messages.
+// Numbers and flags as text, with the system's own rules and messages.
 #pragma once
 #include <cstdint>
 #include <optional>
@@ -16,6 +16,9 @@ std::optional<std::uint64_t> to_unsigned(std::string_view text);  // takes a lea
 // 5, 5., .5, -1e3, inf, infinity, nan; what is too large becomes infinity.
 double parse_number(std::string_view text);
 std::optional<double> to_number(std::string_view text);
+
+// 1, on, yes, true and 0, off, no, false, in any case.
+std::optional<bool> to_flag(std::string_view text);
 
 // The fewest digits that read back as the same value, never with an exponent: 2, 0.5, inf, -inf, NaN.
 std::string format_number(double value);

@@ -13,25 +13,13 @@ namespace {
 void take_printable(std::string& out, std::string_view& text) {
   std::string_view rest = text;
   char32_t c = take_character(rest);
-  switch (c) {
-    case '\t':
-      out += "\\t";
-      break;
-    case '\r':
-      out += "\\r";
-      break;
-    case '\n':
-      out += "\\n";
-      break;
-    case 0:
-      out += "\\0";
-      break;
-    default:
-      if (c < 0x20 || (c >= 0x7F && c < 0xA0) || (c > 0x20 && is_white_space(c))) {
-        out += fmt::format("\\u{{{:x}}}", static_cast<std::uint32_t>(c));
-      } else {
-        out += text.substr(0, text.size() - rest.size());
-      }
+  constexpr std::u32string_view named(U"\t\r\n\0", 4);
+  if (std::size_t known = named.find(c); known != named.npos) {
+    out += {'\\', "trn0"[known]};
+  } else if (c < 0x20 || (c >= 0x7F && c < 0xA0) || (c > 0x20 && is_white_space(c))) {
+    out += fmt::format("\\u{{{:x}}}", static_cast<std::uint32_t>(c));
+  } else {
+    out += text.substr(0, text.size() - rest.size());
   }
   text = rest;
 }

@@ -1,9 +1,9 @@
 #include "zek-api-types/realms.hpp"
 
-namespace schema {
-namespace {
+using namespace schema;
 
-constinit const text::Regex audience_pattern(R"(^[^\x00-\x1F\x7F <>#"]*$)");
+namespace zek {
+namespace {
 
 constexpr StringSchema kIdentifier{.format = &identifier_pattern};
 
@@ -19,15 +19,15 @@ constexpr Schema kAcr{
 constexpr Schema kAcrs{ArraySchema{"Array of OpenId ACRs.", &kAcr, {}, {}}};
 
 constexpr Schema kAudience{
-    StringSchema{.description = "OpenID audience.", .max_length = 256, .format = &audience_pattern}};
+    StringSchema{.description = "OpenID audience.", .max_length = 256, .format = &uri_text_pattern}};
 constexpr Schema kAudiences{
     ArraySchema{"A list of OpenID audiences that is allowed in addition to the 'client-id'.", &kAudience, {}, {}}};
 
 constexpr StringSchema kClaim{.min_length = 1, .max_length = 64, .format = &identifier_pattern};
 
-using T = zek::OpenIdRealmConfig;
+using T = OpenIdRealmConfig;
 constexpr Fields kFields{
-    field<&T::realm>("realm", "", zek::kRealmName).fixed(),
+    field<&T::realm>("realm", "", kRealmName).fixed(),
     field<&T::issuer_url>("issuer-url", "OpenID Issuer Url"),
     field<&T::client_id>("client-id", "OpenID Client ID"),
     field<&T::scopes>("scopes", "OpenID Scope List", kScopeList).when_deleted("Delete the scopes property"),
@@ -37,7 +37,7 @@ constexpr Fields kFields{
         .when_deleted("Delete the audiences property"),
     field<&T::prompt>("prompt", "OpenID Prompt", kIdentifier).when_deleted("Delete the prompt property"),
     field<&T::client_key>("client-key", "OpenID Client Key").when_deleted("Delete the client key."),
-    field<&T::comment>("comment", "", zek::kRealmComment),
+    field<&T::comment>("comment", "", kRealmComment),
     field<&T::is_default>("default", "True if you want this to be the default realm selected on login."),
     field<&T::autocreate>("autocreate", "Automatically create users if they do not exist.",
                           BooleanSchema{.default_value = false})
@@ -52,7 +52,7 @@ constexpr Fields kFields{
 
 }  // namespace
 
-constinit const Record describe<zek::OpenIdRealmConfig>::record{"OpenIdRealmConfig", "OpenID configuration properties.",
-                                                                kFields};
+constinit const RecordOf<OpenIdRealmConfig> OpenIdRealmConfig::record{"OpenIdRealmConfig",
+                                                                      "OpenID configuration properties.", kFields};
 
-}  // namespace schema
+}  // namespace zek

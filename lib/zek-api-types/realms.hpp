@@ -24,6 +24,8 @@ struct OpenIdRealmConfig {
   std::optional<std::string> scopes, acr_values, audiences, prompt, client_key, comment;
   std::optional<bool> is_default, autocreate;
   std::optional<std::string> username_claim;
+
+  static const schema::RecordOf<OpenIdRealmConfig> record;
 };
 
 }  // namespace zek
@@ -36,9 +38,4 @@ struct schema::describe<zek::BasicRealmInfo> {
                                  field<&T::is_default>("default", "True if it is the default realm"),
                                  field<&T::comment>("comment", "", zek::kRealmComment)};
   static constexpr Record record{"BasicRealmInfo", "Basic Information about a realm", fields};
-};
-
-template <>
-struct schema::describe<zek::OpenIdRealmConfig> {
-  static const Record record;
 };

@@ -3,6 +3,8 @@
 #include "auth-api/request_auth.hpp"
 #include "schema/record.hpp"
 
+using namespace schema;
+
 namespace auth {
 namespace {
 
@@ -40,11 +42,7 @@ http::Response end_session() {
   return response;
 }
 
-}  // namespace auth
-
-namespace schema {
-
-using T = auth::TicketResponse;
+using T = TicketResponse;
 static constexpr Fields kFields{
     field<&T::csrf_token>("CSRFPreventionToken", "The CSRF prevention token."),
     field<&T::ticket>("ticket",
@@ -55,7 +53,7 @@ static constexpr Fields kFields{
                            "(browsers)."),
     field<&T::username>("username", "User ID")};
 
-constinit const Record describe<auth::TicketResponse>::record{"TicketResponse", "The API response for a ticket call.",
-                                                              kFields};
+constinit const RecordOf<TicketResponse> TicketResponse::record{"TicketResponse", "The API response for a ticket call.",
+                                                                kFields};
 
-}  // namespace schema
+}  // namespace auth

@@ -9,6 +9,8 @@ namespace auth {
 struct TicketResponse {
   std::optional<std::string> csrf_token, ticket, ticket_info;
   identity::Userid username;
+
+  static const schema::RecordOf<TicketResponse> record;
 };
 
 http::Response login_answer(const TicketResponse& answer);
@@ -20,8 +22,3 @@ http::Response start_session(const identity::Userid& user, const router::RpcEnvi
 http::Response end_session();
 
 }  // namespace auth
-
-template <>
-struct schema::describe<auth::TicketResponse> {
-  static const Record record;
-};
