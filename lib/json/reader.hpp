@@ -45,6 +45,8 @@ class Reader {
   bool lenient = false;
   // Whether the value may be missing; where values are texts, an empty one then stands for null.
   bool optional = false;
+  // Whether all texts were checked by their schemas before: structured ones are then read without a second check.
+  bool verified = false;
 
   virtual ~Reader() = default;
 

@@ -12,12 +12,13 @@ namespace schema {
 namespace {
 
 // A scalar read by a schema. The two dialects differ in what they say of a wrong text only.
-json::Token scalar_from_text(const Schema& schema, std::string_view text) {
+json::Token scalar_from_text(const Schema& schema, std::string_view text, bool verified = false) {
   if (schema.as<BooleanSchema>()) {
     if (auto flag = text::to_flag(text)) return json::Token::of(*flag);
     throw Error("not a boolean: {}", text::quoted(text));
   }
   auto check = [&](auto verify) {
+    if (verified) return;
     try {
       verify();
     } catch (const ParameterError&) {
@@ -224,7 +225,7 @@ json::Token PropertyReader::take() {
     next_piece_ = 0;
     return json::Token::start(json::Token::array);
   }
-  return scalar_from_text(*schema_, text_);
+  return scalar_from_text(*schema_, text_, verified);
 }
 
 bool PropertyReader::next_member(std::string_view& name) {

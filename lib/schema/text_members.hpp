@@ -28,6 +28,7 @@ struct ValueCodec<PropertyString<T>> {
     if (token.kind != json::Token::string)
       in.refuse_type(token, inner_schema->as<ArraySchema>() ? "a string" : "a property string");
     PropertyReader inner(inner_schema, token.text);
+    inner.verified = in.verified;
     try {
       ValueCodec<T>::read(inner, inner.take(), value);
     } catch (const Error& error) {

@@ -60,6 +60,17 @@ TEST_F(Files, AreReplacedWholeWithModeAndOwner) {
               MatchesRegex("open \".*/link\" failed - ENOENT: No such file or directory"));
 }
 
+TEST_F(Files, TakeANameOnlyWhileItIsFree) {
+  write("a", "a");
+  write("b", "b");
+  EXPECT_EQ(rename_no_replace(directory_ / "a", directory_ / "b"), EEXIST);
+  EXPECT_EQ(read_file(directory_ / "b"), "b");
+  EXPECT_THAT(names(), UnorderedElementsAre("a", "b"));
+  EXPECT_EQ(rename_no_replace(directory_ / "a", directory_ / "c"), 0);
+  EXPECT_THAT(names(), UnorderedElementsAre("b", "c"));
+  EXPECT_EQ(rename_no_replace(directory_ / "b", directory_ / std::string("d\0e", 3)), EINVAL);
+}
+
 TEST_F(Files, SurviveAWriterThatIsKilled) {
   fs::path file = directory_ / "state";
   std::string old_text(300'000, 'a'), new_text(300'000, 'b');
