@@ -83,19 +83,18 @@ class TextVerifier {
     auto below = [&](std::string_view key) {
       return path.empty() ? std::string(key) : fmt::format("{}/{}", path, key);
     };
-    std::set<std::string_view> missing, seen;
-    for (const SchemaPropertyEntry* property : iter_properties(schema))
-      if (!property->optional) missing.insert(property->name);
+    std::set<std::string_view> seen;
     for (PropertyEntries entries(schema, text); entries.next();) {
-      std::string place = below(entries.key);
       if (!entries.property && !additional_properties(schema)) {
-        errors.push_error(place, "schema does not allow additional properties");
+        errors.push_error(below(entries.key), "schema does not allow additional properties");
         continue;
       }
-      if (!seen.insert(entries.key).second) errors.push_error(place, "duplicate key");
-      missing.erase(entries.key);
-      if (entries.property) record(place, *entries.property->schema, entries.value);
+      if (!seen.insert(entries.key).second) errors.push_error(below(entries.key), "duplicate key");
+      if (entries.property) record(below(entries.key), *entries.property->schema, entries.value);
     }
+    std::set<std::string_view> missing;
+    for (const SchemaPropertyEntry* property : iter_properties(schema))
+      if (!property->optional && !seen.contains(property->name)) missing.insert(property->name);
     for (std::string_view name : missing) errors.push_error(below(name), "property is missing and it is not optional");
   }
 

@@ -1,4 +1,4 @@
-// Members whose value is a structured text, and unions told apart by one member.
+// Members whose value is a text with a structure of its own, and unions told apart by one member.
 #pragma once
 #include <variant>
 
@@ -16,6 +16,7 @@ struct PropertyString : T {};
 template <class T>
 using ListText = PropertyString<std::vector<T>>;
 
+// Of the value's JSON text, whose members have the record's order.
 std::string write_property_string(const Schema& schema, std::string_view json);
 
 template <class T>

@@ -95,6 +95,11 @@ void append_character(std::string& out, char32_t c) {
 }
 
 char32_t take_character(std::string_view& utf8) {
+  if (is_visible_ascii(utf8.front())) {
+    char c = utf8.front();
+    utf8.remove_prefix(1);
+    return static_cast<unsigned char>(c);
+  }
   Decoded next = decode(utf8);
   utf8.remove_prefix(next.length);
   return next.character == kWrong ? 0xFFFD : next.character;
