@@ -75,13 +75,17 @@ void read_members(Reader& in, const Record& record, void* object, std::span<cons
       throw in.error(fmt::format("missing field `{}`", record.fields[i].name));
 }
 
+// Remotes that are read leniently order their members by name, whatever base class the records here share.
 void read_positions(Reader& in, const Record& record, void* object) {
+  auto at = [&](std::size_t i) -> const Field& {
+    return record.fields[record.options.lenient ? record.by_name[i] : i];
+  };
   std::size_t count = record.fields.size();
   std::size_t taken = 0;
-  while (taken < count && in.next_element()) read_member(in, record, record.fields[taken++], object);
+  while (taken < count && in.next_element()) read_member(in, record, at(taken++), object);
   if (taken == count) return in.leave_array(taken);
   for (std::size_t i = taken; i < count; ++i) {
-    Presence presence = record.fields[i].presence;
+    Presence presence = at(i).presence;
     if (presence == Presence::defaulted || (presence == Presence::optional && record.options.lenient)) continue;
     throw in.error(fmt::format("invalid length {}, expected struct {} with {} element{}", i, record.name, count,
                                count == 1 ? "" : "s"));

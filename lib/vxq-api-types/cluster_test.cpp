@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "vxq-api-types/storage.hpp"
+
 namespace vxq {
 namespace {
 
@@ -10,6 +12,12 @@ TEST(ClusterResource, StaysReadableWhenTheClusterLearnsNewWords) {
   const auto resource = schema::read_json<ClusterResource>(text);
   EXPECT_TRUE(resource.content->front() == "images");
   EXPECT_EQ(schema::write_json(resource), text);
+}
+
+TEST(StorageInfo, MayComeAsItsValuesInTheOrderOfTheirNames) {
+  const auto storage = schema::read_json<StorageInfo>(R"([1,null,"iso",null,null,null,0,"local",9,"dir"])");
+  EXPECT_EQ(schema::write_json(storage),
+            R"({"active":true,"content":"iso","shared":false,"storage":"local","total":9,"type":"dir"})");
 }
 
 }  // namespace

@@ -13,35 +13,25 @@ static constexpr Fields kListNodeTasks{
     field<&ListNodeTasks::userfilter>("userfilter"), field<&ListNodeTasks::vmid>("vmid")};
 constinit const RecordOf<ListNodeTasks> ListNodeTasks::record{"ListNodeTasks", "", kListNodeTasks};
 
-static constexpr Fields kListTasksResponse{
-    field<&ListTasksResponse::endtime>("endtime", "When the task ended."),
-    field<&ListTasksResponse::id>("id", "What the task works on."),
-    field<&ListTasksResponse::node>("node", "The node that runs the task."),
-    field<&ListTasksResponse::pid>("pid", "The task's process."),
-    field<&ListTasksResponse::pstart>("pstart", "When that process started, in the node's own count."),
-    field<&ListTasksResponse::starttime>("starttime", "When the task started."),
-    field<&ListTasksResponse::status>("status", "How the task ended."),
-    field<&ListTasksResponse::type>("type", "Kind of the task."),
-    field<&ListTasksResponse::upid>("upid", "Identifies the task."),
-    field<&ListTasksResponse::user>("user", "Who started the task.")};
+static constexpr Fields kTask{field<&Task::id>("id", "The task id."),
+                              field<&Task::node>("node", "The task's node."),
+                              field<&Task::pid>("pid", "The task process id."),
+                              field<&Task::pstart>("pstart", "The task's proc start time."),
+                              field<&Task::starttime>("starttime", "The task's start time."),
+                              field<&Task::type>("type", "The task type."),
+                              field<&Task::upid>("upid", "The task's UPID."),
+                              field<&Task::user>("user", "The task owner's user id.")};
+
+static constexpr Fields kListTasksResponse{kTask, field<&ListTasksResponse::endtime>("endtime", "The task's end time."),
+                                           field<&ListTasksResponse::status>("status", "The task's status.")};
 constinit const RecordOf<ListTasksResponse> ListTasksResponse::record{
-    "ListTasksResponse", "A task in a node's list.", kListTasksResponse, {.lenient = true}};
+    "ListTasksResponse", "Object.", kListTasksResponse, {.lenient = true}};
 
-static constexpr Fields kTaskStatus{
-    field<&TaskStatus::exitstatus>("exitstatus", "How the task ended."),
-    field<&TaskStatus::id>("id", "What the task works on."),
-    field<&TaskStatus::node>("node", "The node that runs the task."),
-    field<&TaskStatus::pid>("pid", "The task's process."),
-    field<&TaskStatus::pstart>("pstart", "When that process started, in the node's own count."),
-    field<&TaskStatus::starttime>("starttime", "When the task started."),
-    field<&TaskStatus::status>("status", "Whether the task still runs."),
-    field<&TaskStatus::type>("type", "Kind of the task."),
-    field<&TaskStatus::upid>("upid", "Identifies the task."),
-    field<&TaskStatus::user>("user", "Who started the task.")};
-constinit const RecordOf<TaskStatus> TaskStatus::record{
-    "TaskStatus", "The state of a task.", kTaskStatus, {.lenient = true}};
+static constexpr Fields kTaskStatus{kTask, field<&TaskStatus::exitstatus>("exitstatus", "The task's exit status."),
+                                    field<&TaskStatus::status>("status", "A guest's run state.")};
+constinit const RecordOf<TaskStatus> TaskStatus::record{"TaskStatus", "Object.", kTaskStatus, {.lenient = true}};
 
-static constexpr Fields kTaskLogLine{field<&TaskLogLine::n>("n", "Line number."),
-                                     field<&TaskLogLine::t>("t", "Line text.")};
+static constexpr Fields kTaskLogLine{field<&TaskLogLine::n>("n", "Line number"),
+                                     field<&TaskLogLine::t>("t", "Line text")};
 constinit const RecordOf<TaskLogLine> TaskLogLine::record{
-    "TaskLogLine", "A line of a log.", kTaskLogLine, {.lenient = true}};
+    "TaskLogLine", "One line in the task log.", kTaskLogLine, {.lenient = true}};

@@ -20,22 +20,22 @@ struct ListNodeTasks {
   static const schema::RecordOf<ListNodeTasks> record;
 };
 
-struct ListTasksResponse {
-  std::optional<std::int64_t> endtime;
+struct Task {
   std::string id, node;
   std::int64_t pid, pstart, starttime;
-  std::optional<std::string> status;
   std::string type, upid, user;
+};
+
+struct ListTasksResponse : Task {
+  std::optional<std::int64_t> endtime;
+  std::optional<std::string> status;  // how it ended
 
   static const schema::RecordOf<ListTasksResponse> record;
 };
 
-struct TaskStatus {
+struct TaskStatus : Task {
   std::optional<std::string> exitstatus;
-  std::string id, node;
-  std::int64_t pid, pstart, starttime;
   IsRunning status;
-  std::string type, upid, user;
 
   static const schema::RecordOf<TaskStatus> record;
 };
