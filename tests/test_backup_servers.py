@@ -29,7 +29,7 @@ def test_a_server_and_its_datastores_are_shown(console, vault):
     assert client.get(f"{ROOT}/datastore") == [{"name": "store1", "path": "/store1"},
                                                {"name": "store2", "path": "/store2"}]
     assert client.get(f"{ROOT}/datastore/store1/namespaces", parent="offsite") == [{"ns": "offsite"}]
-    for path, message in (("east/status", "remote east is not a dqz remote"),
+    for path, message in (("north/status", "no such node 'north'"), ("east/status", "remote east is not a dqz remote"),
                           ("vault/datastore/store1/namespaces?parent=a/b/c/d/e/f/g/h", "expected valid backup namespace"),
                           ("vault/datastore/store1/snapshots?ns=none", "no such namespace 'none'")):
         assert message in client.request("GET", f"dqz/remotes/{path}").json["message"]

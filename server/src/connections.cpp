@@ -103,12 +103,6 @@ const client::RemoteKind& kind_of(const Remote& remote) {
   return remote.type == zek_config::RemoteType::vxq ? client::kVxq : client::kDqz;
 }
 
-const Remote& lookup_remote(const zek_config::Remotes& remotes, std::string_view id) {
-  const Remote* found = remotes.find(id);
-  if (!found) throw Error::http(404, "no such remote '{}'", id);
-  return *found;
-}
-
 std::shared_ptr<client::ApiRequester> connect_to_remote(const Remote& remote) { return find_connection(remote)->whole; }
 
 std::shared_ptr<ApiClient> connect_to_endpoint(const Remote& remote, const std::optional<std::string>& endpoint) {
@@ -134,10 +128,13 @@ Async<std::shared_ptr<ApiClient>> login_remote(Remote remote) {
   co_return co_await client::log_in(kind_of(remote), std::move(node), remote.authid.to_string(), remote.token);
 }
 
+// A backup server is a single node.
 static Remote configured_remote(std::string_view id, zek_config::RemoteType type) {
-  Remote remote = lookup_remote(*zek_config::cached_remotes_config(), id);
-  if (remote.type != type) throw Error("remote {} is not a {} remote", id, schema::name_of(type));
-  return remote;
+  const auto remotes = zek_config::cached_remotes_config();
+  const Remote* found = remotes->find(id);
+  if (!found) throw Error::http(404, "no such {} '{}'", type == zek_config::RemoteType::vxq ? "remote" : "node", id);
+  if (found->type != type) throw Error("remote {} is not a {} remote", id, schema::name_of(type));
+  return *found;
 }
 
 vxq::VxqClient connect_to_cluster(std::string_view id) {

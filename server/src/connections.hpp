@@ -8,9 +8,6 @@
 
 namespace server {
 
-// Throws 404 "no such remote '{}'".
-const zek_config::Remote& lookup_remote(const zek_config::Remotes& remotes, std::string_view id);
-
 const client::RemoteKind& kind_of(const zek_config::Remote& remote);
 
 // The remote as a whole, whichever of its nodes answers. All callers share one client and its open connections for as
