@@ -48,13 +48,20 @@ class CachedFile {
       std::shared_lock lock(mutex_);
       if (version_ == version) return content_;
     }
-    auto fresh = std::make_shared<const T>(read());
+    return keep(settled ? std::optional(version) : std::nullopt, read());
+  }
+
+  // What the file holds now, from whoever has just written it and lets nobody else write.
+  void put(const char* path, T content) { keep(FileVersion::of(path), std::move(content)); }
+
+ private:
+  std::shared_ptr<const T> keep(std::optional<FileVersion> version, T content) {
+    auto fresh = std::make_shared<const T>(std::move(content));
     std::lock_guard lock(mutex_);
-    version_ = settled ? std::optional(version) : std::nullopt;
+    version_ = version;
     return content_ = std::move(fresh);
   }
 
- private:
   std::shared_mutex mutex_;
   std::shared_ptr<const T> content_;
   std::optional<FileVersion> version_;  // of the content, if that may serve again

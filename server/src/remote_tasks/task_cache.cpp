@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <unistd.h>
 
+#include "config/cached_file.hpp"
 #include "logging/log.hpp"
 #include "sys/read.hpp"
+#include "sys/time.hpp"
 #include "text/system_error.hpp"
 
 namespace fs = std::filesystem;
@@ -32,25 +34,33 @@ void write_state(const WritableTaskCache& cache, const State& state) {
   sys::replace_file_atomically(cache.file("state"), schema::to_value(state).dump(2), cache.config.options, true);
 }
 
-std::vector<TaskCacheItem> read_active(const ReadableTaskCache& cache) {
+Tasks read_active(const ReadableTaskCache& cache) {
   return read_tasks(cache.file("active"), "could not read task from archive file");
 }
 
-void write_active(const WritableTaskCache& cache, std::vector<TaskCacheItem> tasks) {
+void write_active(const WritableTaskCache& cache, Tasks tasks) {
   sort_tasks(tasks);
   TaskWriter out(cache.file("active"), cache.config.options);
   for (const TaskCacheItem& task : tasks) out.write(task);
   out.replace();
 }
 
-std::vector<TaskCacheItem> read_journal(const ReadableTaskCache& cache) {
-  auto tasks = read_tasks(cache.file("journal"), "could not read task from journal file");
-  sort_tasks(tasks);
-  return tasks;
+// It may hold tens of thousands of tasks, and every list begins with it: it is parsed only when others have changed it.
+config::CachedFile<Tasks> journal_content;
+
+std::shared_ptr<const Tasks> read_journal(const ReadableTaskCache& cache) {
+  const fs::path path = cache.file("journal");
+  return journal_content.get(path.c_str(), [&] {
+    Tasks tasks = read_tasks(path, "could not read task from journal file");
+    sort_tasks(tasks);
+    return tasks;
+  });
 }
 
-void append_to_journal(const WritableTaskCache& cache, const std::vector<TaskCacheItem>& tasks) {
-  const sys::Fd file = sys::open_or_create_file(cache.file("journal"), cache.config.options);
+void append_to_journal(const WritableTaskCache& cache, const Tasks& tasks) {
+  Tasks content = *read_journal(cache);
+  const fs::path path = cache.file("journal");
+  const sys::Fd file = sys::open_or_create_file(path, cache.config.options);
   const off_t size = lseek(file.get(), 0, SEEK_END);
   char last = '\n';
   if (size > 0 && pread(file.get(), &last, 1, size - 1) != 1) throw SystemError();
@@ -58,10 +68,24 @@ void append_to_journal(const WritableTaskCache& cache, const std::vector<TaskCac
   for (const TaskCacheItem& task : tasks) lines += to_line(task);
   sys::write_all(file.get(), lines);
   if (fsync(file.get()) != 0) throw SystemError();
+
+  content.insert(content.end(), tasks.begin(), tasks.end());
+  sort_tasks(content);
+  journal_content.put(path.c_str(), std::move(content));
 }
 
-bool contains(const std::vector<TaskCacheItem>& sorted, const TaskCacheItem& task) {
+bool contains(const Tasks& sorted, const TaskCacheItem& task) {
   return std::ranges::binary_search(sorted, task, is_newer);
+}
+
+bool has_readable_upid(const TaskCacheItem& task) {
+  try {
+    task.upid.parse_upid();
+    return true;
+  } catch (const Error& error) {
+    logging::error("could not parse VXQ UPID - not saving to task cache: {}", chain(error));
+    return false;
+  }
 }
 
 // The archived form of a task stays as it is.
@@ -91,35 +115,36 @@ ReadableTaskCache::ReadableTaskCache(TaskCacheConfig configuration, sys::LockKin
     : config(std::move(configuration)),
       lock_(sys::open_file_locked(file(".lock"), std::chrono::seconds(10), kind, config.options)) {}
 
-TaskArchiveIterator::TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only) {
-  if (!active_only) {
-    journal_ = read_journal(cache);
-    for (const ArchiveFile& archive : list_archive_files(cache.config.directory)) files_.push_back(archive.path);
-    std::ranges::reverse(files_);
-  }
-  files_.push_back(cache.file("active"));
+TaskArchiveIterator::TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only) try
+    : journal_(active_only ? std::make_shared<Tasks>() : read_journal(cache)) {
+  if (!active_only) files_ = list_archive_files(cache.config.directory);
+  std::ranges::reverse(files_);
+  files_.push_back({cache.file("active"), start_});
+} catch (const std::exception&) {
+  throw with_context("failed to create task archive iterator");
 }
 
 std::optional<TaskCacheItem> TaskArchiveIterator::next() {
   if (!archived_) archived_ = next_archived();
-  if (position_ < journal_.size() && (!archived_ || is_newer(journal_[position_], *archived_)))
-    return journal_[position_++];
+  if (position_ < journal_->size() && (!archived_ || is_newer((*journal_)[position_], *archived_)))
+    return (*journal_)[position_++];
   return std::exchange(archived_, std::nullopt);
 }
 
-// What is in the journal too comes from there.
+// What is in the journal or belongs to a newer archive comes from there.
 std::optional<TaskCacheItem> TaskArchiveIterator::next_archived() {
   while (true) {
     while (reader_) {
       auto task = reader_->next();
       if (!task) reader_.reset();
-      if (task && !contains(journal_, *task)) return task;
+      if (task && task->starttime < end_ && !contains(*journal_, *task)) return task;
     }
     if (files_.empty()) return std::nullopt;
-    const fs::path file = std::move(files_.back());
+    const ArchiveFile file = std::move(files_.back());
     files_.pop_back();
+    end_ = std::exchange(start_, file.starttime);
     try {
-      reader_.emplace(file, "could not read task from archive file");
+      reader_.emplace(file.path, "could not read task from archive file");
     } catch (const Error& error) {
       logging::error("could not create archive iterator while iteration over task archive files, skipping: {}",
                      chain(error));
@@ -153,18 +178,21 @@ void FetchedTasks::add(const std::string& remote, const std::string& node, std::
     else
       oldest_running = std::min(oldest_running.value_or(task.starttime), task.starttime);
   }
-  if (newest) raise_cutoff(cutoffs_, remote, node, oldest_running.value_or(*newest));
+  // What the node starts from now on must be seen even if its clock was ahead for a while.
+  if (newest) raise_cutoff(cutoffs_, remote, node, std::min(oldest_running.value_or(*newest), sys::epoch_i64()));
 }
 
 void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched,
                         const std::set<zek::RemoteUpid>& settled) {
-  std::vector<TaskCacheItem>& ended = fetched.ended_;
+  Tasks& ended = fetched.ended_;
   sort_tasks(ended);
   auto active = read_active(cache);
   std::erase_if(active,
                 [&](const TaskCacheItem& task) { return contains(ended, task) || settled.contains(task.upid); });
   // Every fetch starts with tasks that the last one had already.
-  std::erase_if(ended, [known = read_journal(cache)](const TaskCacheItem& task) { return contains(known, task); });
+  std::erase_if(ended, [known = read_journal(cache)](const TaskCacheItem& task) {
+    return contains(*known, task) || !has_readable_upid(task);
+  });
   append_to_journal(cache, ended);
   write_active(cache, std::move(active));
 
@@ -193,14 +221,14 @@ void apply_task_journal(const WritableTaskCache& cache) {
   if (!fs::exists(cache.file("journal"))) return;
   const auto begin = std::chrono::steady_clock::now();
   logging::info("applying task cache journal");
-  const auto tasks = read_journal(cache);
+  const auto journal = read_journal(cache);
 
   // An addition that was cut short may have left its tasks there.
   auto active = read_active(cache);
-  if (std::erase_if(active, [&](const TaskCacheItem& task) { return contains(tasks, task); }) > 0)
+  if (std::erase_if(active, [&](const TaskCacheItem& task) { return contains(*journal, task); }) > 0)
     write_active(cache, std::move(active));
 
-  std::span<const TaskCacheItem> left = tasks;
+  std::span<const TaskCacheItem> left = *journal;
   for (const ArchiveFile& archive : list_archive_files(cache.config.directory)) {
     const auto older = std::ranges::find_if(
         left, [&](std::int64_t start) { return start < archive.starttime; }, &TaskCacheItem::starttime);
@@ -217,7 +245,7 @@ void apply_task_journal(const WritableTaskCache& cache) {
     throw with_context("failed to truncate journal file", std::make_exception_ptr(cause));
   }
   const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
-  logging::info("committed {} tasks in {:.3f}.s to task cache archive", tasks.size(), time.count());
+  logging::info("committed {} tasks in {:.3f}.s to task cache archive", journal->size(), time.count());
 }
 
 void create_initial_archives(const WritableTaskCache& cache, std::int64_t now) {
@@ -232,6 +260,13 @@ bool rotate_task_archives(const WritableTaskCache& cache, std::int64_t now) {
   auto archives = list_archive_files(cache.config.directory);
   const bool due = archives.empty() || archives.front().starttime < now - cache.config.rotation_period;
   if (due) {
+    // Some tasks may have started later than now, as the clocks of their nodes have it. They belong to the new archive.
+    Tasks ahead;
+    if (!archives.empty()) {
+      TaskReader newest(archives.front().path, "could not read task from archive file");
+      for (auto task = newest.next(); task && task->starttime >= now; task = newest.next()) ahead.push_back(*task);
+    }
+    append_to_journal(cache, ahead);
     archives.insert(archives.begin(), create_archive(cache, now, cache.config.plain_archives == 0));
     apply_task_journal(cache);
   }

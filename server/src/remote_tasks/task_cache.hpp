@@ -52,11 +52,12 @@ class TaskArchiveIterator {
  private:
   std::optional<TaskCacheItem> next_archived();
 
-  std::vector<TaskCacheItem> journal_;
+  std::shared_ptr<const Tasks> journal_;
   std::size_t position_ = 0;
-  std::vector<std::filesystem::path> files_;  // taken from the end
+  std::vector<ArchiveFile> files_;  // taken from the end
   std::optional<TaskReader> reader_;
-  std::optional<TaskCacheItem> archived_;  // read ahead
+  std::int64_t start_ = std::numeric_limits<std::int64_t>::max(), end_ = start_;  // of the archive that is read
+  std::optional<TaskCacheItem> archived_;                                         // read ahead
 };
 
 struct NodeState {
@@ -85,14 +86,14 @@ State read_task_cache_state(const TaskCacheConfig& config = {});
 class FetchedTasks {
  public:
   // Running tasks are not kept, but the next fetch will start early enough to see their end.
-  void add(const std::string& remote, const std::string& node, std::vector<TaskCacheItem> listed);
+  void add(const std::string& remote, const std::string& node, Tasks listed);
 
   bool empty() const { return ended_.empty(); }
 
  private:
   friend void add_tasks_to_cache(const WritableTaskCache&, FetchedTasks, const std::set<zek::RemoteUpid>&);
 
-  std::vector<TaskCacheItem> ended_;
+  Tasks ended_;
   std::map<std::string, RemoteState> cutoffs_;
 };
 

@@ -6,6 +6,7 @@
 
 #include "sys/read.hpp"
 #include "sys/testing.hpp"
+#include "sys/time.hpp"
 
 namespace fs = std::filesystem;
 
@@ -40,11 +41,14 @@ class TaskCache : public ::testing::Test {
   TaskCacheConfig config{.options = {}};
 };
 
-TaskCacheItem task(std::string name, std::int64_t start, std::optional<std::int64_t> end = {}) {
-  return {{"r1", std::move(name), zek::RemoteType::vxq}, start, end ? std::optional("OK") : std::nullopt, end};
+std::string upid(std::string_view id) { return fmt::format("UPID:n:00000001:00000001:00000001:t:{}:u:", id); }
+
+TaskCacheItem task(std::string_view id, std::int64_t start, std::optional<std::int64_t> end = {}) {
+  return {{"r1", upid(id), zek::RemoteType::vxq}, start, end ? std::optional("OK") : std::nullopt, end};
 }
 
 TEST_F(TaskCache, FilesCanBeReadByOthers) {
+  const sys::StoppedClock clock(kStart);
   create_initial_archives(WritableTaskCache(config), kStart);
   std::vector<std::string> names;
   for (const ArchiveFile& archive : list_archive_files(config.directory)) names.push_back(archive.path.filename());
@@ -53,17 +57,22 @@ TEST_F(TaskCache, FilesCanBeReadByOthers) {
   EXPECT_EQ(names[6], "archive.1779481600.zst");
 
   FetchedTasks fetched;
-  fetched.add("r1", "node1", {task("b", 7, 9), task("\"", kStart + 1, kStart + 5), task("a", kStart)});
+  TaskCacheItem nameless = task("c", kStart, kStart);
+  nameless.upid.upid = "c";
+  fetched.add("r1", "node1", {task("b", 7, 9), task("\"", kStart + 1, kStart + 5), task("a", kStart), nameless});
   add_tasks_to_cache(WritableTaskCache(config), std::move(fetched), {});
   add_tracked_task_to_cache(WritableTaskCache(config), task("c", kStart));
-  const std::string ended =
-      "{\"upid\":\"vxq:r1!\\\"\",\"starttime\":1780000001,\"status\":\"OK\",\"endtime\":1780000005}\n";
-  EXPECT_EQ(content("journal"), ended + "{\"upid\":\"vxq:r1!b\",\"starttime\":7,\"status\":\"OK\",\"endtime\":9}\n");
-  EXPECT_EQ(content("active"), "{\"upid\":\"vxq:r1!c\",\"starttime\":1780000000}\n");
+  const std::string ended = R"({"upid":"vxq:r1!UPID:n:00000001:00000001:00000001:t:\":u:","starttime":1780000001,)"
+                            R"("status":"OK","endtime":1780000005})"
+                            "\n";
+  EXPECT_EQ(content("journal"),
+            ended + R"({"upid":"vxq:r1!)" + upid("b") + "\",\"starttime\":7,\"status\":\"OK\",\"endtime\":9}\n");
+  EXPECT_EQ(content("active"), R"({"upid":"vxq:r1!)" + upid("c") + "\",\"starttime\":1780000000}\n");
   EXPECT_EQ(content("state"),
             "{\n  \"remote-state\": {\n    \"r1\": {\n      \"node-state\": {\n        \"node1\": {\n"
             "          \"cutoff\": 1780000000\n        }\n      }\n    }\n  },\n"
-            "  \"tracked-tasks\": [\n    \"vxq:r1!c\"\n  ]\n}");
+            "  \"tracked-tasks\": [\n    \"vxq:r1!" +
+                upid("c") + "\"\n  ]\n}");
 
   apply_task_journal(WritableTaskCache(config));
   EXPECT_EQ(content("archive.1780000000"), ended);
@@ -84,8 +93,8 @@ TEST_F(TaskCache, BrokenFilesCostOnlyWhatIsBroken) {
   for (int round = 0; round < 2; ++round) {
     const auto tasks = list();
     ASSERT_EQ(tasks.size(), 3u);
-    EXPECT_EQ(tasks[0].upid.upid, "d");
-    EXPECT_EQ(tasks[2].upid.upid, "b");
+    EXPECT_EQ(tasks[0].upid.upid, upid("d"));
+    EXPECT_EQ(tasks[2].upid.upid, upid("b"));
     apply_task_journal(WritableTaskCache(config));
   }
 }
@@ -115,6 +124,7 @@ class Life {
   void live(int steps) {
     for (int i = 0; i < steps && !::testing::Test::HasFailure(); ++i) {
       now_ += pick(pick(4) ? 600 : 20'000);
+      clock_.set(now_);
       for (int started = pick(4); started > 0; --started) start_task();
       const int what = pick(10);
       if (what < 6)
@@ -131,6 +141,7 @@ class Life {
   struct RemoteTask {
     TaskCacheItem item;  // as it will be in the end
     std::string node;
+    std::int64_t end;  // by our own clock
     bool must_be_listed = false;
   };
 
@@ -151,11 +162,12 @@ class Life {
 
   void start_task() {
     const std::int64_t length = pick(5) ? pick(300) : pick(2 * kDay);
+    const std::int64_t start = now_ + (pick(20) ? 0 : pick(3 * kDay));  // its node's clock may be ahead
     const int node = pick(4);
-    TaskCacheItem item = task(fmt::format("t{}", tasks_.size()), now_, now_ + length);
+    TaskCacheItem item = task(fmt::format("t{}", tasks_.size()), start, start + length);
     item.upid.remote = node < 2 ? "r1" : "r2";
     const TaskCacheItem running{item.upid, item.starttime, {}, {}};
-    tasks_.emplace(item.upid, RemoteTask{item, fmt::format("node{}", node)});
+    tasks_.emplace(item.upid, RemoteTask{item, fmt::format("node{}", node), now_ + length});
     if (pick(2)) step([&](const WritableTaskCache& cache) { add_tracked_task_to_cache(cache, running); });
   }
 
@@ -163,7 +175,7 @@ class Life {
     const State state = read_task_cache_state(config_);
     std::set<zek::RemoteUpid> settled;
     for (const auto& upid : state.tracked_tasks)
-      if (tasks_.at(upid).item.endtime <= now_) settled.insert(upid);
+      if (tasks_.at(upid).end <= now_) settled.insert(upid);
     FetchedTasks fetched;
     std::set<std::string> asked;
     for (int node = 0; node < 4; ++node) {
@@ -173,7 +185,7 @@ class Life {
       std::vector<TaskCacheItem> listed;
       for (const auto& [upid, known] : tasks_) {
         if (known.node != name || known.item.starttime < since) continue;
-        listed.push_back(known.item.endtime <= now_ ? known.item : TaskCacheItem{upid, known.item.starttime, {}, {}});
+        listed.push_back(known.end <= now_ ? known.item : TaskCacheItem{upid, known.item.starttime, {}, {}});
       }
       std::ranges::shuffle(listed, random_);
       fetched.add(remote, name, std::move(listed));
@@ -181,7 +193,7 @@ class Life {
     }
     if (!step([&](const WritableTaskCache& cache) { add_tasks_to_cache(cache, fetched, settled); })) return;
     for (auto& [upid, known] : tasks_)
-      if (known.item.endtime <= now_ && asked.contains(known.node)) known.must_be_listed = true;
+      if (known.end <= now_ && asked.contains(known.node)) known.must_be_listed = true;
   }
 
   void check() {
@@ -202,6 +214,7 @@ class Life {
   const TaskCacheConfig config_;
   std::mt19937 random_;
   std::int64_t now_ = kStart;
+  sys::StoppedClock clock_{kStart};
   std::map<zek::RemoteUpid, RemoteTask> tasks_;
 };
 

@@ -20,7 +20,7 @@ bool is_newer(const TaskCacheItem& a, const TaskCacheItem& b) {
   return a.upid != b.upid && a.upid.to_string() < b.upid.to_string();
 }
 
-void sort_tasks(std::vector<TaskCacheItem>& tasks) {
+void sort_tasks(Tasks& tasks) {
   std::ranges::sort(tasks, is_newer);
   const auto same = [](const TaskCacheItem& a, const TaskCacheItem& b) {
     return a.starttime == b.starttime && a.upid == b.upid;
@@ -75,8 +75,8 @@ std::optional<std::string_view> TaskReader::next_line() {
   }
 }
 
-std::vector<TaskCacheItem> read_tasks(const fs::path& path, std::string_view complaint) {
-  std::vector<TaskCacheItem> tasks;
+Tasks read_tasks(const fs::path& path, std::string_view complaint) {
+  Tasks tasks;
   TaskReader reader(path, complaint);
   while (auto task = reader.next()) tasks.push_back(std::move(*task));
   return tasks;

@@ -14,12 +14,13 @@ struct TaskCacheItem {
 
   static const schema::RecordOf<TaskCacheItem> record;
 };
+using Tasks = std::vector<TaskCacheItem>;
 
 // The order in all files but the journal. Tasks that started in the same second are told apart by their names.
 bool is_newer(const TaskCacheItem& a, const TaskCacheItem& b);
 
 // Sorts, and keeps one item of every task.
-void sort_tasks(std::vector<TaskCacheItem>& tasks);
+void sort_tasks(Tasks& tasks);
 
 // A missing file is empty. What can't be read is logged, with `complaint` in front, and passed over.
 class TaskReader {
@@ -36,7 +37,7 @@ class TaskReader {
   std::size_t position_ = 0;
 };
 
-std::vector<TaskCacheItem> read_tasks(const std::filesystem::path& path, std::string_view complaint);
+Tasks read_tasks(const std::filesystem::path& path, std::string_view complaint);
 
 std::string to_line(const TaskCacheItem& task);
 

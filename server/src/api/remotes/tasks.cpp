@@ -54,12 +54,18 @@ TaskListItem to_item(const TaskCacheItem& task) {
 
 std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironment env) {
   const server::Scope scope(env, selection.view);
+  std::map<std::string, bool> selected;  // remotes, as their tasks come up
+  const auto is_selected = [&](const std::string& remote) {
+    const auto [known, added] = selected.try_emplace(remote);
+    if (added) known->second = remote == selection.remote.value_or(remote) && scope.includes_remote(remote);
+    return known->second;
+  };
   TaskPage page(selection);
   const ReadableTaskCache cache;
   TaskArchiveIterator tasks(cache, selection.running);
   while (auto task = page.full() ? std::nullopt : tasks.next()) {
     const std::string& remote = task->upid.remote;
-    if ((selection.remote && remote != *selection.remote) || !scope.includes_remote(remote)) continue;
+    if (!is_selected(remote)) continue;
     try {
       TaskListItem item = to_item(*task);
       if (scope.includes_node(remote, item.node)) page.add(std::move(item));
