@@ -3,6 +3,18 @@
 using namespace schema;
 using namespace zek;
 
+static constexpr Fields kSubscriptionInfo{field<&SubscriptionInfo::status>("status"),
+                                          field<&SubscriptionInfo::serverid>("serverid").alias("validdirectory"),
+                                          field<&SubscriptionInfo::checktime>("checktime"),
+                                          field<&SubscriptionInfo::key>("key"),
+                                          field<&SubscriptionInfo::message>("message"),
+                                          field<&SubscriptionInfo::productname>("productname"),
+                                          field<&SubscriptionInfo::regdate>("regdate"),
+                                          field<&SubscriptionInfo::nextduedate>("nextduedate"),
+                                          field<&SubscriptionInfo::url>("url"),
+                                          field<&SubscriptionInfo::signature>("signature")};
+constinit const RecordOf<SubscriptionInfo> SubscriptionInfo::record{"SubscriptionInfo", "", kSubscriptionInfo};
+
 static constexpr Fields kNodeSubscriptionInfo{field<&NodeSubscriptionInfo::status>("status"),
                                               field<&NodeSubscriptionInfo::sockets>("sockets"),
                                               field<&NodeSubscriptionInfo::key>("key"),

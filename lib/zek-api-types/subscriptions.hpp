@@ -8,6 +8,17 @@ namespace zek {
 enum class SubscriptionStatus { fresh, notfound, active, invalid, expired, suspended };
 enum class SubscriptionLevel { none, unknown, community, basic, standard, premium };
 
+// As a backup server tells it.
+struct SubscriptionInfo {
+  SubscriptionStatus status;
+  std::optional<std::string> serverid;
+  std::optional<std::int64_t> checktime;
+  std::optional<std::string> key, message, productname, regdate, nextduedate, url, signature;
+
+  static const schema::RecordOf<SubscriptionInfo> record;
+};
+
+// As the console remembers it of the nodes of both kinds of remote.
 struct NodeSubscriptionInfo {
   SubscriptionStatus status;
   std::optional<std::int64_t> sockets;

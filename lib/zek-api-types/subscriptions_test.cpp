@@ -13,6 +13,7 @@ TEST(Subscriptions, AreReadInAllSpellingsAndWrittenInOne) {
             R"("c":{"status":"new","level":"Unknown"}}})");
   EXPECT_THROW(schema::read_json<SubscriptionStatus>(R"("ACTIVE")"), Error);
   EXPECT_EQ(schema::read_json<SubscriptionLevel>(R"("")"), SubscriptionLevel::none);
+  EXPECT_EQ(schema::read_json<SubscriptionInfo>(R"({"status":"New","validdirectory":"x"})").serverid, "x");
 }
 
 }  // namespace
