@@ -36,6 +36,12 @@ int main() {
   bench::compare(
       "first page of a full journal / reading that file", 1, [&] { bench::keep(read_page(config)); },
       [&] { bench::keep(sys::read_file_if_exists(journal)->size()); });
+  bench::compare(
+      "read its tasks / parse their lines to trees", 0.5, [&] { bench::keep(read_tasks(journal, "").size()); },
+      [&] {
+        std::ifstream in(journal);
+        for (std::string line; std::getline(in, line);) bench::keep(JsonValue::parse(line).size());
+      });
   std::filesystem::remove_all(config.directory);
   return bench::missed;
 }
