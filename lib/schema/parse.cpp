@@ -83,18 +83,24 @@ class TextVerifier {
     auto below = [&](std::string_view key) {
       return path.empty() ? std::string(key) : fmt::format("{}/{}", path, key);
     };
-    std::set<std::string_view> seen;
+    std::vector<std::string_view> seen;  // sorted
+    seen.reserve(8);
     for (PropertyEntries entries(schema, text); entries.next();) {
       if (!entries.property && !additional_properties(schema)) {
         errors.push_error(below(entries.key), "schema does not allow additional properties");
         continue;
       }
-      if (!seen.insert(entries.key).second) errors.push_error(below(entries.key), "duplicate key");
+      auto place = std::ranges::lower_bound(seen, entries.key);
+      if (place == seen.end() || *place != entries.key) {
+        seen.insert(place, entries.key);
+      } else {
+        errors.push_error(below(entries.key), "duplicate key");
+      }
       if (entries.property) record(below(entries.key), *entries.property->schema, entries.value);
     }
     std::set<std::string_view> missing;
     for (const SchemaPropertyEntry* property : iter_properties(schema))
-      if (!property->optional && !seen.contains(property->name)) missing.insert(property->name);
+      if (!property->optional && !std::ranges::binary_search(seen, property->name)) missing.insert(property->name);
     for (std::string_view name : missing) errors.push_error(below(name), "property is missing and it is not optional");
   }
 

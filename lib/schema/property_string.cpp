@@ -10,20 +10,16 @@ namespace schema {
 bool PropertySplitter::next() {
   if (rest_.empty()) return false;
   key.reset();
-  std::string_view text = rest_;
-  if (!text.starts_with('"')) {
-    std::size_t end = std::ranges::find_if(text, [](char c) { return c == '=' || c == ','; }) - text.begin();
-    if (end < text.size() && text[end] == '=') {
-      key = text.substr(0, end);
-      text.remove_prefix(end + 1);
-    }
+  std::size_t end = std::min(rest_.find(','), rest_.size()), start = 0;
+  if (std::size_t equals = rest_.substr(0, end).find('='); equals != rest_.npos && !rest_.starts_with('"')) {
+    key = rest_.substr(0, equals);
+    start = equals + 1;
   }
-  if (text.starts_with('"')) {
-    take_quoted(text.substr(1));
+  if (rest_.substr(start).starts_with('"')) {
+    take_quoted(rest_.substr(start + 1));
   } else {
-    std::size_t end = std::min(text.find(','), text.size());
-    value = text.substr(0, end);
-    rest_ = text.substr(std::min(end + 1, text.size()));
+    value = rest_.substr(start, end - start);
+    rest_.remove_prefix(std::min(end + 1, rest_.size()));
   }
   return true;
 }
