@@ -59,6 +59,8 @@ class Reader {
   virtual void leave_array(std::size_t taken) = 0;
   // A second reader at the same position, to look ahead.
   virtual std::unique_ptr<Reader> clone() const = 0;
+  // How many bytes of text are still to be read; 0 where there is no text.
+  virtual std::size_t rest() const { return 0; }
   // An error about what was taken last, with its position where there is one.
   virtual Error error(std::string message) const { return Error(std::move(message)); }
 
@@ -80,6 +82,7 @@ class TextReader final : public Reader {
   bool next_element() override;
   void leave_array(std::size_t taken) override;
   std::unique_ptr<Reader> clone() const override { return std::make_unique<TextReader>(*this); }
+  std::size_t rest() const override { return static_cast<std::size_t>(end_ - position_); }
   Error error(std::string message) const override;
   [[noreturn]] void refuse_members(const Token& found) const override;
 

@@ -101,6 +101,13 @@ void read_number(Reader& in, const Token& token, double& value) {
 
 }  // namespace
 
+std::size_t room_for_more(std::size_t size, std::size_t element_size, std::size_t text_read, std::size_t text_left) {
+  constexpr std::size_t kTelling = 64, kMostBytes = 16 << 20;  // what follows may be something else entirely
+  if (size < kTelling || text_read == 0) return 4 * size;
+  const std::size_t expected = size + size * text_left / text_read * 17 / 16 + 1;
+  return std::min(expected, std::max(4 * size, kMostBytes / element_size));
+}
+
 template <class T>
   requires std::integral<T> || std::floating_point<T> || std::same_as<T, std::string> || std::same_as<T, JsonValue>
 void ValueCodec<T>::read(Reader& in, const Token& token, T& value) {

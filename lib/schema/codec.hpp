@@ -125,6 +125,22 @@ struct ValueCodec<std::optional<T>> {
   }
 };
 
+// How many elements a full list should have room for: about as many as the text goes on with. Moving large records, and
+// room that nobody uses, cost more than reading them.
+std::size_t room_for_more(std::size_t size, std::size_t element_size, std::size_t text_read, std::size_t text_left);
+
+// Adds an empty element. A record is made member by member, not cleared as a whole before.
+template <class T>
+T& append(std::vector<T>& list) {
+  struct New {
+    operator T() const { return T{}; }
+  };
+  if constexpr (std::is_aggregate_v<T>)
+    return list.emplace_back(New());
+  else
+    return list.emplace_back();
+}
+
 template <class T>
 struct ValueCodec<std::vector<T>> {
   static constexpr Schema schema(std::string_view description) {
@@ -133,11 +149,13 @@ struct ValueCodec<std::vector<T>> {
   static void read(json::Reader& in, const json::Token& token, std::vector<T>& list) {
     if (token.kind != json::Token::array) in.refuse_type(token, "a sequence");
     list.clear();
-    bool lenient = in.lenient;
+    const bool lenient = in.lenient;
+    const std::size_t text = in.rest();
     while (in.next_element()) {
       in.lenient = lenient;
-      if (list.size() == list.capacity()) list.reserve(4 * list.size());  // moving large records costs more than room
-      ValueCodec<T>::read(in, in.take(), list.emplace_back());
+      if (list.size() == list.capacity())
+        list.reserve(room_for_more(list.size(), sizeof(T), text - in.rest(), in.rest()));
+      ValueCodec<T>::read(in, in.take(), append(list));
     }
   }
   static void write(json::Writer& out, const std::vector<T>& list) {

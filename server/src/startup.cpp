@@ -57,7 +57,7 @@ void prepare_process() {
   // system must clear first; whoever keeps it all, in dozens of arenas, has hundreds of megabytes that nobody uses.
   mallopt(M_ARENA_MAX, static_cast<int>(std::max(1u, std::thread::hardware_concurrency())));
   mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 8 << 20);
+  mallopt(M_TRIM_THRESHOLD, 64 << 20);
 
   // Every connection needs a descriptor. Programs begin with 1024 of them, for the sake of those that call select().
   rlimit descriptors{};
