@@ -155,14 +155,22 @@ TEST(Async, TaskLogFollowsCoroutinesThroughRacesAndPools) {
 }
 
 TEST(Async, GivenUpBlockingWorkRunsToItsEnd) {
-  std::atomic<bool> ended = false;
-  auto work = [](std::atomic<bool>& end) -> Async<void> {
-    co_await async::with_time_limit(1ms, async::blocking([&end] {
-                                      std::this_thread::sleep_for(30ms);
-                                      end = true;
-                                    }));
-  };
-  EXPECT_EQ(run_and_catch(work(ended)), "timed out after 0.001 s");
+  std::atomic<bool> given_up = false, ended = false;
+  async::run([](std::atomic<bool>& caller_left, std::atomic<bool>& work_ended) -> Async<void> {
+    auto work = async::blocking([&] {
+      caller_left.wait(false);
+      std::this_thread::sleep_for(30ms);
+      work_ended = true;
+    });
+    try {
+      co_await async::with_time_limit(1ms, std::move(work));
+    } catch (const async::TimedOut& error) {
+      EXPECT_EQ(error.message(), "timed out after 0.001 s");
+    }
+    EXPECT_FALSE(work_ended);
+    caller_left = true;
+    caller_left.notify_all();
+  }(given_up, ended));
   EXPECT_TRUE(ended);
 }
 

@@ -31,6 +31,7 @@ Async<Response> answer(Request request) {
   if (path == "/401") co_return Response{.status = 401, .body = R"({"message":"never read"})"};
   if (path == "/500") co_return Response{.status = 500, .body = R"({"message":"out of memory"})"};
   if (path == "/404") co_return Response{.status = 404, .body = "no such page"};
+  if (path == "/418") co_return Response{.status = 418, .body = fmt::format("{:\u00fc<100000}", "")};
   if (path == "/502") co_return Response{.status = 502};
   if (path == "/long") co_return Response{.headers = {{"X-Long", std::string(100'000, 'x')}}};
   std::string seen = request.method + " " + request.target;
@@ -109,6 +110,7 @@ TEST_F(ApiClientTest, SaysWhatWentWrong) {
     EXPECT_EQ(co_await call(client, "GET", "/401"), "unauthorized");
     EXPECT_EQ(co_await call(client, "GET", "/500"), "api error (status = 500: out of memory)");
     EXPECT_EQ(co_await call(client, "GET", "/404"), "api error (status = 404: no such page)");
+    EXPECT_EQ(co_await call(client, "GET", "/418"), fmt::format("api error (status = 418: {:\u00fc<2000})", ""));
     EXPECT_EQ(co_await call(client, "GET", "/502"), "api error (status = 502: HTTP error 502)");
     EXPECT_EQ(co_await call(client, "GET", "/long"), "header limit exceeded");
     EXPECT_EQ(co_await call(client, "GET", "/hang"), "failed to perform API request: timed out");

@@ -20,8 +20,9 @@ struct ClientError : Error {
   static ClientError with_cause(Kind kind, std::string message) {
     return ClientError(kind, with_context(std::move(message)));
   }
+  // What a remote has to say goes into answers and logs, so it is cut after 2,000 characters.
   static ClientError api(int status, std::string_view message) {
-    ClientError error(Api, fmt::format("api error (status = {}: {})", status, message));
+    ClientError error(Api, fmt::format("api error (status = {}: {:.2000})", status, message));
     error.api_status = status;
     return error;
   }

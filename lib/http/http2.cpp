@@ -16,6 +16,7 @@ constexpr std::uint32_t kMostStreams = 100;   // at once on one connection
 constexpr std::size_t kWriteSize = 64 << 10;  // frames are gathered up to this size
 constexpr auto kBodyPause = 30s;              // for the next piece of a request's body to arrive
 constexpr auto kRestTime = 5s;                // for the rest of a body after the answer
+constexpr auto kNotice = 5s;                  // for the client to send its requests elsewhere
 
 // One request and its answer.
 struct Exchange {
@@ -76,8 +77,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::map<std::int32_t, Shared> exchanges_;
   std::vector<Shared> requests_;  // complete heads that nobody answers yet
   std::size_t responding_ = 0;
-  bool writing_ = false, draining_ = false;
-  Signal ended_;  // one of the coroutines that answer or write
+  bool writing_ = false;
+  Clock::time_point last_request_ = Clock::time_point::max();  // once the client knows of the shutdown
+  Signal ended_;                                               // one of the coroutines that answer or write
 };
 
 class RequestBody : public Source {
@@ -172,8 +174,13 @@ int Connection::open(std::int32_t id) {
   if (responding_ >= 2 * kMostStreams) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   exchanges_.emplace(id, std::make_shared<Exchange>(id));
   socket_->read_until(Socket::kForever);
-  if (shutdown_.is_set() && !std::exchange(draining_, true))
+  if (!shutdown_.is_set()) return 0;
+  if (last_request_ == Clock::time_point::max()) {
     nghttp2_submit_shutdown_notice(session_);  // the client sends its next requests elsewhere, and loses none
+    last_request_ = Clock::now() + kNotice;
+  } else if (Clock::now() > last_request_) {
+    nghttp2_submit_goaway(session_, NGHTTP2_FLAG_NONE, id, NGHTTP2_NO_ERROR, nullptr, 0);  // takes no more
+  }
   return 0;
 }
 

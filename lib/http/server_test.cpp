@@ -226,15 +226,17 @@ TEST_F(ServerTest, HandsTheConnectionOver) {
 
 TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   start();
-  Client idle(port_), busy(port_), silent(port_), fresh(port_), http2(port_);
-  const std::string_view empty_settings("\0\0\0\4\0\0\0\0\0", 9);
-  http2.send("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n").send(empty_settings);
+  Client idle(port_), busy(port_), silent(port_), fresh(port_), http2(port_), stubborn(port_);
+  const std::string empty_settings("\0\0\0\4\0\0\0\0\0", 9);
+  for (Client* client : {&http2, &stubborn}) client->send("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + empty_settings);
+  const auto get_root = [](char stream) { return std::string("\0\0\3\1\5\0\0\0", 8) + stream + "\x82\x86\x84"; };
   idle.send("GET /1 HTTP/1.1\r\n\r\n").read_to("/1");
   busy.send("GET /slow HTTP/1.1\r\n\r\n");
   std::this_thread::sleep_for(100ms);
   shutdown_.set();
   std::this_thread::sleep_for(1500ms);
   EXPECT_FALSE(ended_);
+  stubborn.send(get_root(1));
   EXPECT_THAT(busy.read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("/slow")));
   EXPECT_THAT(idle.send("GET /2 HTTP/1.1\r\n\r\n").read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("/2")));
   EXPECT_THAT(fresh.send("GET /3 HTTP/1.1\r\n\r\n").read_all(), EndsWith("/3"));
@@ -242,6 +244,13 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   EXPECT_FALSE(silent.broken());
   const std::string_view go_away("\0\0\x8\7\0\0\0\0\0", 9);
   EXPECT_THAT(http2.read_all(), HasSubstr(go_away));
+
+  // Who goes on sending over HTTP/2 has five seconds for it.
+  stubborn.send(get_root(3));
+  std::this_thread::sleep_for(3s);
+  stubborn.send(get_root(5) + get_root(7));
+  const std::string last_is_5("\0\0\0\5\0\0\0\0", 8);
+  EXPECT_THAT(stubborn.read_all(), HasSubstr(std::string(go_away) + last_is_5));
   EXPECT_THROW(Client{port_}, Error);
 }
 

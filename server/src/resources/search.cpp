@@ -1,5 +1,6 @@
 #include "server/src/resources/search.hpp"
 
+#include "text/number.hpp"
 #include "text/utf8.hpp"
 
 namespace server {
@@ -18,11 +19,6 @@ bool lists(const std::string& words, std::string_view value) {
   std::string lower = text::to_lower_unicode(words);
   auto list = text::split(lower, ',');
   return std::ranges::find(list, text::to_lower_unicode(value)) != list.end();
-}
-
-bool is_flag(bool flag, std::string_view value) {
-  auto is_one_of = [&](auto... words) { return (text::equals_ignoring_case(value, words) || ...); };
-  return flag ? is_one_of("1", "yes", "on", "true") : is_one_of("0", "no", "off", "false");
 }
 
 bool is_remote_term(const SearchTerm& term) { return term.category == "type" && starts_with("remote", term.value); }
@@ -45,7 +41,7 @@ bool resource_matches_term(const zek::Resource& resource, const zek::ResourceFac
     case status:
       return starts_with(known.status, value);
     case is_template:
-      return known.guest && is_flag(known.guest->is_template, value);
+      return known.guest && text::to_flag(value) == known.guest->is_template;
     case SearchCategory::remote:
       return contains(remote, value);
     case property:
