@@ -3,6 +3,7 @@
 import shutil
 from concurrent.futures import ThreadPoolExecutor
 from threading import Timer
+from time import sleep
 from urllib.parse import quote
 
 import pytest
@@ -38,7 +39,8 @@ def outcome(client, method: str, path: str, body=None, **query):
 
 def assert_requests(east, call, *expected: str) -> None:
     """A call leads to these requests to the cluster. Those that the console sends on its own may need another try."""
-    for _ in range(3):
+    for attempt in range(8):
+        sleep(attempt / 10)
         east.requests.clear()
         call()
         requests = [f"{request.method} {request.target.removeprefix('/api2/extjs/')} {request.body.decode()}".rstrip()
