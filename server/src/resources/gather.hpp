@@ -67,8 +67,8 @@ Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_
 
 }  // namespace detail
 
-// Gives `take`, a coroutine, what `finish`, called on other threads, makes of each remote that belongs into the answer:
-// in the order of the configuration, each as soon as it is there.
+// Asks all remotes at once. Each that belongs into the answer goes through `finish`, on other threads, and then to the
+// coroutine `take`: one after the other in the order of the configuration, as soon as those before it are taken.
 template <class Finish, class Take>
 Async<void> show_resources(std::shared_ptr<const ResourcePlan> plan, Finish finish, Take take) {
   struct Answer {
