@@ -3,9 +3,9 @@
 #include <fstream>
 #include <iostream>
 
-#include "server/src/connections.hpp"
-#include "server/src/parallel_fetcher.hpp"
-#include "server/src/startup.hpp"
+#include "server/connections.hpp"
+#include "server/parallel_fetcher.hpp"
+#include "server/startup.hpp"
 #include "vxq-client/vxq_client.hpp"
 
 static long resident_pages() {

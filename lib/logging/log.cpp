@@ -77,7 +77,7 @@ std::string module_of(std::string_view source_file) {
   }
   std::string module;
   if (drop("lib/")) module = "quorvex_";
-  if (!drop("server/src/bin/") && drop("server/src/")) module = "server::";
+  if (!drop("server/bin/") && drop("server/")) module = "server::";
   for (char c : source_file.substr(0, source_file.rfind('.'))) {
     if (c == '/')
       module += "::";

@@ -123,9 +123,9 @@ TEST(Log, JournalGetsFieldsAndLargeEntriesAsFile) {
 
 TEST(Log, ModulesAreNamedAfterSourceFiles) {
   EXPECT_EQ(module_of("./lib/rest-server/connection.cpp"), "quorvex_rest_server::connection");
-  EXPECT_EQ(module_of("./server/src/api/nodes/certificates.cpp"), "server::api::nodes::certificates");
+  EXPECT_EQ(module_of("./server/api/nodes/certificates.cpp"), "server::api::nodes::certificates");
   EXPECT_EQ(module_of("../../server/location_cache.cpp"), "server::location_cache");
-  EXPECT_EQ(module_of("./server/src/bin/zek-apid.cpp"), "zek_apid");
+  EXPECT_EQ(module_of("./server/bin/zek-apid.cpp"), "zek_apid");
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ class Sink {
 std::unique_ptr<Sink> open_journal(const char* socket);  // an Error says why there is none
 std::unique_ptr<Sink> open_console();
 
-// The module that a source file belongs to: lib/ldap/sync.cpp is quorvex_ldap::sync, server/src/api/resources.cpp is
+// The module that a source file belongs to: lib/ldap/sync.cpp is quorvex_ldap::sync, server/api/resources.cpp is
 // server::api::resources, a program is its own name.
 std::string module_of(std::string_view source_file);
 

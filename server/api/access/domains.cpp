@@ -1,0 +1,102 @@
+// The realms that users can log in to.
+#include "server/api/access/domains.hpp"
+
+#include "access-control/user_info.hpp"
+#include "server/auth/realm_sync.hpp"
+#include "server/auth/realms.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+using zek::BasicRealmInfo;
+using zek::RealmType;
+
+struct SyncRealm {
+  std::string realm;
+  bool dry_run = false;
+  std::optional<std::string> remove_vanished;
+  std::optional<bool> enable_new;
+};
+
+std::vector<BasicRealmInfo> list_domains(NoParameters, RpcEnvironment env) {
+  std::vector<BasicRealmInfo> list{
+      {.realm = "pam", .type = RealmType::pam, .comment = "Linux PAM standard authentication"},
+      {.realm = "zek", .type = RealmType::zek, .comment = "Quorvex Fleet Console authentication"}};
+  auto [realms, digest] = auth::domains_config.read();
+  env.set_result_attribute("digest", digest);
+  for (const auto& [id, realm] : realms) {
+    auto add = [&](const auto& config) {
+      list.push_back({id, auth::type_of(realm), config.is_default, config.comment});
+    };
+    std::visit(add, realm);
+  }
+  return list;
+}
+
+std::string sync_realm(SyncRealm parameters, RpcEnvironment env) {
+  identity::Authid caller = access_control::caller_of(env);
+  auth::Realms realms = auth::domains_config.read().value;
+  const auth::Realm* realm = realms.find(parameters.realm);
+  if (!realm) throw Error("unable to find realm {}", parameters.realm);
+  try {
+    return auth::start_realm_sync({.realm = parameters.realm,
+                                   .type = auth::type_of(*realm),
+                                   .dry_run = parameters.dry_run,
+                                   .remove_vanished = parameters.remove_vanished,
+                                   .enable_new = parameters.enable_new},
+                                  caller);
+  } catch (const std::exception&) {
+    throw Error("unable to start realm sync job on realm {} - {}", parameters.realm, chain(std::current_exception()));
+  }
+}
+
+// It creates and deletes users, so reading them is not enough.
+constexpr Permission kMaySync = privilege("access/users", access_control::kAccessModify);
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::SyncRealm> {
+  using T = api::SyncRealm;
+  static constexpr EnumValueEntry kWhat[]{{"acl", "Delete ACLs for vanished users"},
+                                          {"entry", "Remove vanished users"},
+                                          {"properties", "Remove vanished properties from users (e.g. email)"}};
+  static constexpr Schema kOption{
+      StringSchema{.description = "remove-vanished options", .format = std::span<const EnumValueEntry>(kWhat)}};
+  static constexpr Schema kOptions{ArraySchema{"Array of remove-vanished options", &kOption, 1, {}}};
+
+  static constexpr Fields fields{
+      field<&T::realm>("realm", "", identity::kRealm),
+      field<&T::dry_run>("dry-run", "If set, do not create/delete anything", BooleanSchema{.default_value = false})
+          .defaulted(),
+      field<&T::remove_vanished>(
+          "remove-vanished",
+          "A semicolon-separated list of things to remove when they or the user vanishes during user synchronization. "
+          "The following values are possible: ``entry`` removes the user when not returned from the sync; "
+          "``properties`` removes any  properties on existing user that do not appear in the source. ``acl`` removes "
+          "ACLs when the user is not returned from the sync.",
+          StringSchema{.format = PropertyStringFormat{&kOptions}}),
+      field<&T::enable_new>("enable-new", "Enable newly synced users immediately")};
+  static constexpr Record record{"SyncRealm", "Synchronize users of a given realm", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList = api_method<list_domains>(
+    {.description = "Authentication domain/realm index.",
+     .access = &world,
+     .access_description =
+         "Anyone can access this, because we need that list for the login box (before the user is authenticated)."});
+static constexpr ApiMethod kSync = api_method<sync_realm>(
+    {.description = "Synchronize users of a given realm", .access = &kMaySync, .is_protected = true});
+
+static constexpr Router kSyncRouter{.post = &kSync};
+static constexpr auto kDirectories = subdirectories({{"sync", &kSyncRouter}});
+static constexpr Router kRealm{.subdirectories = kDirectories};
+
+constinit const Router domains{.get = &kList, .match_all = {"realm", &kRealm}};
+
+}  // namespace api

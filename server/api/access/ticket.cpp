@@ -1,0 +1,166 @@
+// Logging in and out. Tickets are signed here, in the privileged daemon.
+#include "server/api/access/ticket.hpp"
+
+#include "access-control/user_info.hpp"
+#include "auth-api/request_auth.hpp"
+#include "server/auth/realms.hpp"
+#include "server/auth/session.hpp"
+#include "tfa/login.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+using access_control::CachedUserInfo;
+using auth_api::AuthTicket;
+using auth_api::Secret;
+using identity::Userid;
+
+struct CreateTicket {
+  Userid username;
+  std::optional<Secret> password;
+  std::optional<std::string> path, privs;
+  std::optional<std::uint16_t> port;
+  std::optional<std::string> tfa_challenge;
+};
+
+struct Outcome {
+  bool only_confirmed = false;           // a terminal's ticket was right; there is no new one
+  std::optional<std::string> challenge;  // to be answered before the login is complete
+};
+
+void check_terminal_ticket(const CreateTicket& login) {
+  auto privilege = std::ranges::find(access_control::kPrivileges, *login.privs, &access_control::Privilege::name);
+  try {
+    auth_api::verify_terminal_ticket(login.password->reveal(), auth_api::keyring(),
+                                     auth_api::terminal_binding(login.username, *login.path, *login.port));
+    if (privilege == access_control::kPrivileges.end()) throw Error("unknown privilege");
+  } catch (const Error&) {
+    throw Error("No such privilege");
+  }
+  CachedUserInfo::load()->check_privs({login.username, {}}, access_control::split_acl_path(*login.path),
+                                      privilege->bit);
+}
+
+// A ticket in place of the password. Nothing where it is none: it may still be a password.
+std::optional<Outcome> check_ticket(const CreateTicket& login) {
+  const std::string& text = login.password->reveal();
+  if (text.starts_with("ZEK:")) {
+    std::string user;
+    try {
+      user = AuthTicket::parse(text).verify(auth_api::keyring(), auth_api::kLoginPrefix, {}, auth_api::kLoginAge);
+    } catch (const Error&) {
+      return std::nullopt;
+    }
+    if (user != login.username.to_string()) throw Error("ticket login failed - wrong userid");
+    return Outcome{};
+  }
+  if (!login.path || !login.privs || !login.port || !text.starts_with("ZEKTERM:")) return std::nullopt;
+  check_terminal_ticket(login);
+  return Outcome{.only_confirmed = true};
+}
+
+// The challenge came signed with the first step's answer, bound to the user whose password was right.
+void check_second_factor_step(const CreateTicket& login) {
+  const std::string& user = login.username.to_string();
+  std::string data = AuthTicket::parse(*login.tfa_challenge)
+                         .verify(auth_api::keyring(), auth_api::kLoginPrefix, user, auth_api::kSecondFactorAge);
+  if (!data.starts_with(auth_api::kSecondFactorMark)) throw Error("invalid tfa challenge");
+  tfa::verify_response(login.username, data.substr(auth_api::kSecondFactorMark.size()), login.password->reveal());
+}
+
+void check_password(const CreateTicket& login, const auth_api::ClientIp& client) {
+  std::unique_ptr<auth_api::Authenticator> realm;
+  try {
+    realm = auth::lookup_authenticator(login.username.realm());
+  } catch (const Error&) {
+    throw identity::unknown_realm_error(login.username);
+  }
+  realm->authenticate_user(std::string(login.username.name()), *login.password, client);
+}
+
+// Throws why the login is refused.
+Outcome check_login(const CreateTicket& login, const auth_api::ClientIp& client, bool accepts_tickets) {
+  if (!CachedUserInfo::load()->is_active({login.username, {}})) throw Error("user account disabled or expired.");
+  if (login.tfa_challenge) {
+    check_second_factor_step(login);
+    return {};
+  }
+  if (accepts_tickets)
+    if (auto outcome = check_ticket(login)) return *outcome;
+  check_password(login, client);
+  return {.challenge = tfa::authentication_challenge(login.username)};
+}
+
+http::Response ask_for_second_factor(const Userid& user, std::string_view challenge) {
+  AuthTicket ticket(std::string(auth_api::kLoginPrefix), fmt::format("{}{}", auth_api::kSecondFactorMark, challenge));
+  return auth::login_answer(
+      {.csrf_token = "invalid", .ticket = ticket.sign(auth_api::keyring(), user.to_string()), .username = user});
+}
+
+// Only the log learns why a login is refused.
+Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool accepts_tickets) {
+  if (!login.password) throw Error("no password provided");
+  Outcome outcome;
+  std::optional<std::string> refusal;
+  try {
+    outcome = co_await async::blocking([=] { return check_login(login, auth::client_ip(env), accepts_tickets); });
+  } catch (const std::exception& error) {
+    refusal = error.what();
+  }
+  if (refusal) {
+    env.log_auth_failure(login.username.to_string(), *refusal);
+    throw Error::http(401, "permission check failed.");
+  }
+  if (outcome.only_confirmed) co_return auth::login_answer({.username = login.username});
+  if (outcome.challenge) co_return ask_for_second_factor(login.username, *outcome.challenge);
+  co_return auth::start_session(login.username, env);
+}
+
+// A ticket in the cookie renews itself. Where it is refused, the password given beside it is tried.
+Async<http::Response> create_ticket(http::Request request, CreateTicket login, RpcEnvironment env) {
+  std::optional<Secret> password;
+  std::vector<std::string> tickets = auth_api::find_cookies(request.headers, auth_api::kHostCookieName);
+  if (!tickets.empty()) password = std::exchange(login.password, Secret(tickets.front()));
+  try {
+    co_return co_await attempt_login(login, env, true);
+  } catch (const std::exception&) {
+    if (!password) throw;
+  }
+  login.password = std::move(password);
+  co_return co_await attempt_login(std::move(login), std::move(env), false);
+}
+
+Async<http::Response> delete_ticket(http::Request, NoParameters, RpcEnvironment) { co_return auth::end_session(); }
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::CreateTicket> {
+  using T = api::CreateTicket;
+  static constexpr std::string_view kPath = "Verify ticket, and check if user have access 'privs' on 'path'.";
+  static constexpr Fields fields{
+      field<&T::username>("username", "User ID"),
+      field<&T::password>("password",
+                          "The secret password. This can also be a valid ticket. Only optional if the ticket is\n"
+                          "provided in a cookie header and only if the endpoint supports this."),
+      field<&T::path>("path", kPath),
+      field<&T::privs>("privs", kPath),
+      field<&T::port>("port", "Port for verifying terminal tickets.", IntegerSchema{.minimum = 0, .maximum = 65535}),
+      field<&T::tfa_challenge>("tfa-challenge", "The signed TFA challenge string the user wants to respond to.")};
+  static constexpr Record record{"CreateTicket", "The parameter object for creating new ticket.", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kCreate =
+    api_method<create_ticket>({.description = "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies.",
+                               .access = &world,
+                               .is_protected = true});
+static constexpr ApiMethod kDelete = api_method<delete_ticket>({.access = &world, .is_protected = true});
+
+constinit const Router ticket{.post = &kCreate, .del = &kDelete};
+
+}  // namespace api

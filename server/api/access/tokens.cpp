@@ -1,0 +1,219 @@
+// API tokens: programs log in with their secrets, as a part of their owner.
+#include "server/api/access/tokens.hpp"
+
+#include "access-control/acl_tree.hpp"
+#include "access-control/secret_store.hpp"
+#include "server/api/access/account.hpp"
+#include "sys/read.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+using access_control::ApiToken;
+using access_control::user_config;
+using access_control::UserConfig;
+using identity::Authid;
+using identity::TokenName;
+using identity::Userid;
+
+struct TokenOwner {
+  Userid userid;
+};
+
+struct TokenParameter {
+  Userid userid;
+  TokenName token_name;
+
+  Authid id() const { return {userid, token_name}; }
+};
+
+struct TokenListItem : ApiToken {
+  TokenName token_name;
+};
+
+// The only time that a secret is shown.
+struct ApiTokenSecretPair {
+  Authid tokenid;
+  std::string value;
+};
+
+struct GenerateToken : TokenParameter {
+  std::optional<std::string> comment;
+  std::optional<bool> enable;
+  std::optional<std::int64_t> expire;
+  std::optional<std::string> digest;
+};
+
+enum class DeletableTokenProperty { comment };
+
+struct UpdateToken : TokenParameter {
+  bool regenerate = false;
+  std::vector<DeletableTokenProperty> deletions;
+  std::optional<std::string> digest;
+  schema::Update<ApiToken> changes;
+};
+
+struct DeleteToken : TokenParameter {
+  std::optional<std::string> digest;
+};
+
+std::vector<TokenListItem> list_tokens(TokenOwner parameters, RpcEnvironment env) {
+  auto [users, digest] = user_config.read();
+  env.set_result_attribute("digest", digest);
+  std::vector<TokenListItem> list;
+  auto tokens = tokens_by_owner(users);
+  for (const ApiToken& token : tokens[parameters.userid]) list.push_back({token, *token.tokenid.token});
+  return list;
+}
+
+ApiToken& find_token(UserConfig& users, const Authid& id) {
+  ApiToken* token = users.find<ApiToken>(id.to_string());
+  if (!token) throw Error("no such token '{}'", id.to_string());
+  return *token;
+}
+
+ApiToken read_token(TokenParameter parameters, RpcEnvironment env) {
+  auto [users, digest] = user_config.read();
+  env.set_result_attribute("digest", digest);
+  return find_token(users, parameters.id());
+}
+
+ApiTokenSecretPair generate_secret(const Authid& id) {
+  std::string secret = sys::read_file("/proc/sys/kernel/random/uuid");
+  secret.pop_back();  // the line feed
+  access_control::token_secrets().set(id.to_string(), secret);
+  return {id, std::move(secret)};
+}
+
+// The new text of user.cfg is checked before the secret is stored: no secret may stay behind without its token.
+ApiTokenSecretPair generate_token(GenerateToken parameters, RpcEnvironment) {
+  Authid id = parameters.id();
+  auto lock = user_config.lock();
+  auto [users, digest] = user_config.read();
+  config::check_digest(parameters.digest, digest);
+  if (users.find(id.to_string()))
+    throw Error("token '{}' for user '{}' already exists.", id.token->to_string(), id.user.to_string());
+  users.insert(id.to_string(), ApiToken{id, parameters.comment, parameters.enable, parameters.expire});
+  auto new_users = user_config.prepare(users);
+  ApiTokenSecretPair pair = generate_secret(id);
+  new_users.replace();
+  return pair;
+}
+
+std::optional<ApiTokenSecretPair> update_token(UpdateToken parameters, RpcEnvironment) {
+  Authid id = parameters.id();
+  std::optional<ApiTokenSecretPair> pair;
+  user_config.edit(parameters.digest, [&](UserConfig& users) {
+    ApiToken& token = find_token(users, id);
+    if (!parameters.deletions.empty()) token.comment.reset();
+    change_account(parameters.changes, token);
+    if (parameters.regenerate) pair = generate_secret(id);
+  });
+  return pair;
+}
+
+void delete_token(DeleteToken parameters, RpcEnvironment) {
+  Authid id = parameters.id();
+  auto users_lock = user_config.lock(), acl_lock = access_control::acl_config.lock();
+  auto [users, digest] = user_config.read();
+  config::check_digest(parameters.digest, digest);
+  access_control::AclTree acl = access_control::acl_config.read().value;
+  if (!users.remove(id.to_string()))
+    throw Error("token '{}' of user '{}' does not exist.", id.token->to_string(), id.user.to_string());
+  acl.delete_authid(id);
+  auto new_users = user_config.prepare(users);
+  auto new_acl = access_control::acl_config.prepare(acl);
+  access_control::token_secrets().remove(id.to_string());
+  new_users.replace();
+  new_acl.replace();
+}
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::TokenOwner> {
+  static constexpr Fields fields{field<&api::TokenOwner::userid>("userid", "")};
+  static constexpr Record record{"TokenOwner", "List user's API tokens", fields};
+};
+
+template <>
+struct schema::describe<api::TokenParameter> {
+  using T = api::TokenParameter;
+  static constexpr Fields fields{field<&T::userid>("userid", ""), field<&T::token_name>("token-name", "")};
+  static constexpr Record record{"TokenParameter", "Read user's API token metadata", fields};
+};
+
+template <>
+struct schema::describe<api::TokenListItem> {
+  static constexpr Fields fields{describe<access_control::ApiToken>::fields,
+                                 field<&api::TokenListItem::token_name>("token-name", "")};
+  static constexpr Record record{"TokenListItem", "A Token Entry that contains the token-name", fields};
+};
+
+template <>
+struct schema::describe<api::ApiTokenSecretPair> {
+  using T = api::ApiTokenSecretPair;
+  static constexpr Fields fields{field<&T::tokenid>("tokenid", ""),
+                                 field<&T::value>("value", "The secret associated with the token.")};
+  static constexpr Record record{"ApiTokenSecretPair", "ApiToken id / secret pair", fields};
+};
+
+template <>
+struct schema::describe<api::GenerateToken> {
+  using T = api::GenerateToken;
+  static constexpr Fields fields{
+      describe<api::TokenParameter>::fields, field<&T::comment>("comment", "", access_control::kComment),
+      field<&T::enable>("enable", "", access_control::kEnable),
+      field<&T::expire>("expire", "", access_control::kExpire), field<&T::digest>("digest", "", kDigest)};
+  static constexpr Record record{"GenerateToken", "Generate a new API token with given metadata", fields};
+};
+
+template <>
+struct schema::describe<api::DeletableTokenProperty> {
+  static constexpr auto words = enumeration({{"comment", "Delete the comment property."}});
+};
+
+template <>
+struct schema::describe<api::UpdateToken> {
+  using T = api::UpdateToken;
+  static constexpr Fields fields{
+      describe<api::TokenParameter>::fields,
+      field<&T::regenerate>("regenerate", "Regenerate token secret while keeping permissions.",
+                            BooleanSchema{.default_value = false})
+          .defaulted(),
+      field<&T::deletions>("delete", "List of properties to delete.").defaulted(),
+      field<&T::digest>("digest", "", kDigest), update<&T::changes>()};
+  static constexpr Record record{"UpdateToken", "Update user's API token metadata.", fields};
+};
+
+template <>
+struct schema::describe<api::DeleteToken> {
+  static constexpr Fields fields{describe<api::TokenParameter>::fields,
+                                 field<&api::DeleteToken::digest>("digest", "", kDigest)};
+  static constexpr Record record{"DeleteToken", "Delete a user's API token", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList =
+    api_method<list_tokens>({.description = "List user's API tokens", .access = &kMayReadUser});
+static constexpr ApiMethod kRead =
+    api_method<read_token>({.description = "Read user's API token metadata", .access = &kMayReadUser});
+static constexpr ApiMethod kGenerate = api_method<generate_token>(
+    {.description = "Generate a new API token with given metadata", .access = &kMayEditUser, .is_protected = true});
+static constexpr ApiMethod kUpdate = api_method<update_token>(
+    {.description = "Update user's API token metadata. If regenerate is set to true, the token and it's new secret\n"
+                    "will be returned.",
+     .access = &kMayEditUser,
+     .is_protected = true});
+static constexpr ApiMethod kDelete = api_method<delete_token>(
+    {.description = "Delete a user's API token", .access = &kMayEditUser, .is_protected = true});
+
+static constexpr Router kToken{.get = &kRead, .put = &kUpdate, .post = &kGenerate, .del = &kDelete};
+
+constinit const Router user_tokens{.get = &kList, .match_all = {"token-name", &kToken}};
+
+}  // namespace api

@@ -1,0 +1,229 @@
+// The users of all realms. Their passwords are their realm's affair.
+#include "server/api/access/users.hpp"
+
+#include "access-control/secret_store.hpp"
+#include "access-control/user_info.hpp"
+#include "logging/log.hpp"
+#include "server/api/access/account.hpp"
+#include "server/api/access/tokens.hpp"
+#include "server/auth/realms.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+using access_control::ApiToken;
+using access_control::CachedUserInfo;
+using access_control::User;
+using access_control::user_config;
+using access_control::UserConfig;
+using auth_api::Secret;
+using identity::Authid;
+using identity::Userid;
+
+struct ListUsers {
+  bool include_tokens = false;
+};
+
+struct UserListItem : User {
+  std::vector<ApiToken> tokens;
+  std::optional<bool> totp_locked;
+  std::optional<std::int64_t> tfa_locked_until;
+};
+
+struct UserParameter {
+  Userid userid;
+};
+
+struct CreateUser : User {
+  std::optional<Secret> password;
+};
+
+struct UpdateUser {
+  Userid userid;
+  std::optional<Secret> password;
+  std::optional<std::string> digest;
+  schema::Update<User> changes;
+};
+
+struct DeleteUser {
+  Userid userid;
+  std::optional<std::string> digest;
+};
+
+std::vector<UserListItem> list_users(ListUsers parameters, RpcEnvironment env) {
+  auto [users, digest] = user_config.read();
+  Authid caller = access_control::caller_of(env);
+  bool sees_all = CachedUserInfo::load()->holds(caller, "access/users", access_control::kSystemAudit);
+  env.set_result_attribute("digest", digest);
+  std::map<Userid, std::vector<ApiToken>> tokens;
+  if (parameters.include_tokens) tokens = tokens_by_owner(users);
+  std::vector<UserListItem> list;
+  for (const auto& [id, record] : users) {
+    const auto* user = std::get_if<User>(&record);
+    if (!user || (!sees_all && user->userid != caller.user)) continue;
+    list.emplace_back(*user).tokens = std::move(tokens[user->userid]);
+  }
+  return list;
+}
+
+User& find_user(UserConfig& users, const Userid& id) {
+  User* user = users.find<User>(id.to_string());
+  if (!user) throw Error("no such user '{}'", id.to_string());
+  return *user;
+}
+
+User read_user(UserParameter parameters, RpcEnvironment env) {
+  auto [users, digest] = user_config.read();
+  User user = find_user(users, parameters.userid);
+  env.set_result_attribute("digest", digest);
+  return user;
+}
+
+void store_password(auth_api::Authenticator& realm, const Userid& user, const Secret& password,
+                    const RpcEnvironment& env) {
+  realm.store_password(std::string(user.name()), password, auth::client_ip(env));
+}
+
+// Whoever sets the password of a system user can become him.
+void refuse_system_users(const Userid& user, const Authid& caller) {
+  if (user.realm() == "pam" && !access_control::is_superuser(caller))
+    throw Error("only superuser can edit pam credentials!");
+}
+
+void create_user(CreateUser parameters, RpcEnvironment env) {
+  const Userid& id = parameters.userid;
+  auto lock = user_config.lock();
+  UserConfig users = user_config.read().value;
+  if (users.find(id.to_string())) throw Error("user '{}' already exists.", id.to_string());
+  users.insert(id.to_string(), User(parameters));
+  auto realm = auth::lookup_authenticator(id.realm());
+  user_config.prepare(users).replace();
+  if (!parameters.password) return;
+  refuse_system_users(id, access_control::caller_of(env));
+  store_password(*realm, id, *parameters.password, env);
+}
+
+void update_user(UpdateUser parameters, RpcEnvironment env) {
+  const Userid& id = parameters.userid;
+  const schema::Update<User>& changes = parameters.changes;
+  Authid caller = access_control::caller_of(env);
+  user_config.edit(parameters.digest, [&](UserConfig& users) {
+    User& user = find_user(users, id);
+    if ((changes.gives("expire") || changes.deletes("expire")) &&
+        !CachedUserInfo::load()->holds(caller, "access/users", access_control::kAccessModify))
+      throw Error("modifying expiration date not allowed");
+    change_account(changes, user);
+    if (!parameters.password) return;
+    // Users may change their own password. Their API tokens may not: they can have fewer rights.
+    if (caller != Authid{id, {}}) refuse_system_users(id, caller);
+    store_password(*auth::lookup_authenticator(id.realm()), id, *parameters.password, env);
+  });
+}
+
+void delete_user(DeleteUser parameters, RpcEnvironment) {
+  const Userid& id = parameters.userid;
+  auto users_lock = user_config.lock(), acl_lock = access_control::acl_config.lock();
+  auto [users, digest] = user_config.read();
+  config::check_digest(parameters.digest, digest);
+  if (!users.remove(id.to_string())) throw Error("user '{}' does not exist.", id.to_string());
+  auto realm = auth::lookup_authenticator(id.realm());
+  access_control::AclTree acl = access_control::acl_config.read().value;
+  acl.delete_authid({id, {}});
+  std::vector<ApiToken> tokens = tokens_by_owner(users)[id];
+  for (const ApiToken& token : tokens) {
+    users.remove(token.tokenid.to_string());
+    acl.delete_authid(token.tokenid);
+  }
+
+  auto new_users = user_config.prepare(users);
+  auto new_acl = access_control::acl_config.prepare(acl);
+  try {
+    realm->remove_password(std::string(id.name()));
+  } catch (const std::exception&) {
+    logging::error("error removing password after deleting user {}: {}", id.to_string(),
+                   chain(std::current_exception()));
+  }
+  for (const ApiToken& token : tokens) access_control::token_secrets().remove(token.tokenid.to_string());
+  new_users.replace();
+  new_acl.replace();
+}
+
+constexpr schema::StringSchema kPassword{
+    .description = "User Password.", .min_length = 8, .max_length = 64, .format = &schema::single_line_pattern};
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::ListUsers> {
+  static constexpr Fields fields{field<&api::ListUsers::include_tokens>("include_tokens",
+                                                                        "Include user's API tokens in returned list.",
+                                                                        BooleanSchema{.default_value = false})
+                                     .defaulted()};
+  static constexpr Record record{"ListUsers", "List users", fields};
+};
+
+template <>
+struct schema::describe<api::UserListItem> {
+  using T = api::UserListItem;
+  static constexpr Fields fields{
+      describe<access_control::User>::fields,
+      field<&T::tokens>("tokens", "List of user's API tokens.").defaulted().unless_empty(),
+      field<&T::totp_locked>("totp-locked", "True if the user is currently locked out of TOTP factors",
+                             BooleanSchema{.default_value = false}),
+      field<&T::tfa_locked_until>("tfa-locked-until",
+                                  "Contains a timestamp until when a user is locked out of 2nd factors")};
+  static constexpr Record record{"UserListItem", "User properties with added list of ApiTokens", fields};
+};
+
+template <>
+struct schema::describe<api::UserParameter> {
+  static constexpr Fields fields{field<&api::UserParameter::userid>("userid", "")};
+  static constexpr Record record{"UserParameter", "Read user configuration data.", fields};
+};
+
+template <>
+struct schema::describe<api::CreateUser> {
+  static constexpr Fields fields{describe<access_control::User>::fields,
+                                 field<&api::CreateUser::password>("password", "", api::kPassword)};
+  static constexpr Record record{"CreateUser", "Create new user.", fields};
+};
+
+template <>
+struct schema::describe<api::UpdateUser> {
+  using T = api::UpdateUser;
+  static constexpr Fields fields{field<&T::userid>("userid", ""), field<&T::password>("password", "", api::kPassword),
+                                 field<&T::digest>("digest", "", kDigest), update<&T::changes>()};
+  static constexpr Record record{"UpdateUser", "Update user configuration.", fields};
+};
+
+template <>
+struct schema::describe<api::DeleteUser> {
+  using T = api::DeleteUser;
+  static constexpr Fields fields{field<&T::userid>("userid", ""), field<&T::digest>("digest", "", kDigest)};
+  static constexpr Record record{"DeleteUser", "Remove a user from the configuration file.", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList = api_method<list_users>(
+    {.description = "List users",
+     .access = &anybody,
+     .access_description = "Returns all or just the logged-in user (/API token owner), depending on privileges."});
+static constexpr ApiMethod kCreate =
+    api_method<create_user>({.description = "Create new user.", .access = &kMayEditUsers, .is_protected = true});
+static constexpr ApiMethod kRead =
+    api_method<read_user>({.description = "Read user configuration data.", .access = &kMayReadUser});
+static constexpr ApiMethod kUpdate = api_method<update_user>(
+    {.description = "Update user configuration.", .access = &kMayEditUser, .is_protected = true});
+static constexpr ApiMethod kDelete = api_method<delete_user>(
+    {.description = "Remove a user from the configuration file.", .access = &kMayEditUser, .is_protected = true});
+
+static constexpr auto kDirectories = subdirectories({{"token", &user_tokens}});
+static constexpr Router kUser{.get = &kRead, .put = &kUpdate, .del = &kDelete, .subdirectories = kDirectories};
+
+constinit const Router users{.get = &kList, .post = &kCreate, .match_all = {"userid", &kUser}};
+
+}  // namespace api

@@ -1,0 +1,15 @@
+#include "server/api/config/config.hpp"
+
+#include "server/api/config/access/access.hpp"
+#include "server/api/config/notes.hpp"
+#include "server/api/config/views.hpp"
+
+using namespace router;
+
+namespace api {
+
+static constexpr auto kDirectories = subdirectories({{"access", &config_access}, {"notes", &notes}, {"views", &views}});
+
+constinit const Router config_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api

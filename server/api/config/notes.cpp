@@ -1,0 +1,57 @@
+// Free text that administrators keep for each other.
+#include "server/api/config/notes.hpp"
+
+#include <mutex>
+
+#include "access-control/privileges.hpp"
+#include "config/config_file.hpp"
+#include "schema/update.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+constexpr const char* kNotesFile = "/etc/quorvex-fleet-console/notes.md";
+
+struct UpdateNotes {
+  std::string notes;
+  std::optional<std::string> digest;
+};
+
+std::string get_notes(NoParameters, RpcEnvironment env) {
+  std::string text = config::read_text(kNotesFile);
+  env.set_result_attribute("digest", sys::sha256_hex(text));
+  return text;
+}
+
+// Only this daemon writes the file, so that a lock within the process is enough.
+void update_notes(UpdateNotes parameters, RpcEnvironment) {
+  static std::mutex mutex;
+  std::lock_guard lock(mutex);
+  if (parameters.digest) config::check_digest(parameters.digest, sys::sha256_hex(config::read_text(kNotesFile)));
+  sys::write_config_file(kNotesFile, parameters.notes);
+}
+
+constexpr Permission kMayRead = privilege("system", access_control::kSystemAudit);
+constexpr Permission kMayWrite = privilege("system/notes", access_control::kSystemModify);
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::UpdateNotes> {
+  static constexpr Fields fields{field<&api::UpdateNotes::notes>("notes", "New notes text."),
+                                 field<&api::UpdateNotes::digest>("digest", "", kDigest)};
+  static constexpr Record record{"UpdateNotes", "", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kGet =
+    api_method<get_notes>({.description = "Get notes.", .access = &kMayRead, .is_protected = true});
+static constexpr ApiMethod kUpdate = api_method<update_notes>({.description = "Update Notes", .access = &kMayWrite});
+
+constinit const Router notes{.get = &kGet, .put = &kUpdate};
+
+}  // namespace api

@@ -1,0 +1,149 @@
+// What a backup server is asked for through the console.
+#include "server/api/dqz/remotes.hpp"
+
+#include "access-control/privileges.hpp"
+#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/snapshots.hpp"
+#include "logging/log.hpp"
+#include "server/connections.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+struct AtServer {
+  std::string remote;
+};
+struct AtDatastore : AtServer {
+  std::string datastore;
+};
+struct DatstoreListNamespaces : AtDatastore {
+  std::optional<dqz::NamespacePath> parent;
+  std::optional<std::uint64_t> max_depth;
+};
+struct ListSnapshots : AtDatastore {
+  std::optional<dqz::NamespacePath> ns;
+};
+
+dqz::DqzClient connect(const AtServer& at) { return dqz::DqzClient(server::connect_to_backup_server(at.remote)); }
+
+std::vector<AtServer> list_servers(NoParameters, RpcEnvironment) {
+  std::vector<AtServer> servers;
+  for (auto& remote : zek_config::configured_remotes())
+    if (remote.type == zek::RemoteType::dqz) servers.push_back({std::move(remote.id)});
+  return servers;
+}
+
+Async<dqz::NodeStatus> get_status(AtServer at, RpcEnvironment) {
+  const auto server = connect(at);
+  co_return co_await server.get_dqz_node_status();
+}
+
+Async<std::vector<dqz::DataStoreConfig>> list_datastores(AtServer at, RpcEnvironment) {
+  const auto server = connect(at);
+  co_return co_await server.list_dqz_datastores();
+}
+
+Async<std::vector<dqz::NamespaceListItem>> list_namespaces(DatstoreListNamespaces at, RpcEnvironment) {
+  const auto server = connect(at);
+  co_return co_await server.list_dqz_namespaces(at.datastore, at.parent, at.max_depth);
+}
+
+// The server is asked when the first record is.
+class Snapshots : public RecordSource {
+ public:
+  explicit Snapshots(ListSnapshots at) : at_(std::move(at)) {}
+
+  Async<std::optional<Item>> next() override {
+    if (!stream_) {
+      std::optional<std::string> ns;
+      if (at_.ns) ns = at_.ns->to_string();
+      stream_ = co_await dqz::list_dqz_snapshots(server::connect_to_backup_server(at_.remote), at_.datastore, ns);
+    }
+    std::optional<dqz::SnapshotStreamRecord> record;
+    try {
+      record = co_await stream_->next();
+    } catch (const Error& error) {
+      logging::error("got an error in a record: {}", chain(error));
+      throw;
+    }
+    if (!record) co_return std::nullopt;
+    const std::string json = std::visit([](const auto& value) { return schema::write_json(value); }, *record);
+    co_return Item(json, std::holds_alternative<JsonValue>(*record));
+  }
+
+ private:
+  const ListSnapshots at_;
+  std::optional<dqz::SnapshotStream> stream_;
+};
+
+Async<Records> list_snapshots(ListSnapshots at, RpcEnvironment) {
+  co_return std::make_unique<Snapshots>(std::move(at));
+}
+
+constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
+constexpr Permission kMayAuditDatastore =
+    privilege("resource/{remote}/datastore/{datastore}", access_control::kResourceAudit);
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::AtServer> {
+  static constexpr Fields fields{field<&api::AtServer::remote>("remote", "", describe<zek_config::Remote>::kId)};
+  static constexpr Record record{"AtServer", "", fields};
+};
+
+template <>
+struct schema::describe<api::AtDatastore> {
+  static constexpr StringSchema kName{.min_length = 3, .max_length = 32, .format = &identifier_pattern};
+  static constexpr Fields fields{describe<api::AtServer>::fields,
+                                 field<&api::AtDatastore::datastore>("datastore", "Datastore name.", kName)};
+};
+
+template <>
+struct schema::describe<api::DatstoreListNamespaces> {
+  using T = api::DatstoreListNamespaces;
+  static constexpr Fields fields{
+      describe<api::AtDatastore>::fields, field<&T::parent>("parent", ""),
+      field<&T::max_depth>("max-depth", "The maximum depth that namespaces should be (recursively) listed.",
+                           IntegerSchema{.minimum = 0})};
+  static constexpr Record record{"DatstoreListNamespaces", "List datastore namespace parameters.", fields};
+};
+
+template <>
+struct schema::describe<api::ListSnapshots> {
+  static constexpr Fields fields{describe<api::AtDatastore>::fields, field<&api::ListSnapshots::ns>("ns", "")};
+  static constexpr Record record{"ListSnapshots", "", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
+static constexpr ApiMethod kStatus =
+    api_method<get_status>({.description = "Get status for the DQZ remote",
+                            .access = &kMayAudit,
+                            .access_description = "The user needs to have at least the `Resource.Audit` privilege on "
+                                                  "`/resource/{remote}`."});
+static constexpr ApiMethod kDatastores =
+    api_method<list_datastores>({.description = "List the DQZ remote's datastores.", .access = &kMayAudit});
+static constexpr ApiMethod kNamespaces = api_method<list_namespaces>(
+    {.description = "List the namespaces of DQZ remote's datastore.", .access = &kMayAuditDatastore});
+static constexpr ApiMethod kSnapshots = api_method<list_snapshots>({.access = &kMayAuditDatastore});
+
+static constexpr Router kNamespacesDirectory{.get = &kNamespaces}, kSnapshotsDirectory{.get = &kSnapshots};
+static constexpr auto kDatastoreDirectories =
+    subdirectories({{"namespaces", &kNamespacesDirectory}, {"snapshots", &kSnapshotsDirectory}});
+static constexpr Router kDatastore{.get = &directory_index<kDatastoreDirectories>,
+                                   .subdirectories = kDatastoreDirectories};
+
+static constexpr Router kDatastoresDirectory{.get = &kDatastores, .match_all = {"datastore", &kDatastore}},
+    kStatusDirectory{.get = &kStatus};
+static constexpr auto kDirectories =
+    subdirectories({{"datastore", &kDatastoresDirectory}, {"status", &kStatusDirectory}});
+static constexpr Router kServer{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &kServer}};
+
+}  // namespace api

@@ -1,0 +1,35 @@
+// The host that the console runs on. Whatever name a path gives it, it is this one.
+#include "server/api/nodes/nodes.hpp"
+
+#include "server/api/nodes/tasks.hpp"
+#include "sys/host.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+struct NodeEntry {
+  std::string node;
+};
+
+std::vector<NodeEntry> list_nodes(NoParameters, RpcEnvironment) { return {{sys::nodename()}}; }
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::NodeEntry> {
+  static constexpr Fields fields{field<&api::NodeEntry::node>("node", "The node name.")};
+  static constexpr Record record{"NodeEntry", "A node.", fields};
+};
+
+namespace api {
+
+static constexpr auto kDirectories = subdirectories({{"tasks", &node_tasks}});
+static constexpr Router kNode{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+static constexpr ApiMethod kList = api_method<list_nodes>({.description = "List Nodes (only for compatibility)"});
+
+constinit const Router nodes{.get = &kList, .match_all = {"node", &kNode}};
+
+}  // namespace api

@@ -1,0 +1,38 @@
+#include "server/api/ping.hpp"
+
+using namespace router;
+
+namespace api {
+
+struct VersionInfo {
+  std::string release = "1", version = "1.1";
+  std::string repoid =
+#include "revision.inc"
+      ;
+};
+
+// A coroutine, since a plain function would cost a change of threads and back.
+static Async<std::string> answer_ping(NoParameters, RpcEnvironment) { co_return "pong"; }
+static VersionInfo get_version_info(NoParameters, RpcEnvironment) { return {}; }
+
+}  // namespace api
+
+template <>
+struct schema::describe<api::VersionInfo> {
+  static constexpr Fields fields{field<&api::VersionInfo::release>("release", "The package release."),
+                                 field<&api::VersionInfo::repoid>("repoid", "The repoid."),
+                                 field<&api::VersionInfo::version>("version", "The version string.")};
+  static constexpr Record record{"VersionInfo", "Version information.", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kPing =
+    api_method<answer_ping>({.description = "A simple ping method. returns \"pong\"", .access = &world});
+static constexpr ApiMethod kVersion =
+    api_method<get_version_info>({.description = "Return the program's version/release info", .access = &anybody});
+
+constinit const Router ping{.get = &kPing};
+constinit const Router version{.get = &kVersion};
+
+}  // namespace api

@@ -1,0 +1,114 @@
+// The remotes that the console manages. No answer holds a secret.
+#include "server/api/remotes/remote.hpp"
+
+#include "access-control/user_info.hpp"
+#include "acme/certificate_info.hpp"
+#include "server/api/remotes/changes.hpp"
+#include "server/connections.hpp"
+#include "vxq-client/vxq_client.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+using zek_config::NodeUrl, zek_config::Remote, zek_config::Remotes;
+
+struct ProbeCertificate {
+  std::string id, node;
+};
+
+const Remote& find_remote(const Remotes& remotes, std::string_view id) {
+  const Remote* found = remotes.find(id);
+  if (!found) throw Error::http(404, "no such node '{}'", id);
+  return *found;
+}
+
+Remote without_secret(Remote remote) {
+  remote.token.clear();
+  return remote;
+}
+
+std::vector<Remote> list_remotes(NoParameters, RpcEnvironment env) {
+  if (!env.auth_id()) throw Error("no authid available");
+  const auto users = access_control::CachedUserInfo::load();
+  const auto [remotes, digest] = zek_config::remotes_config();
+  env.set_result_attribute("digest", digest);
+
+  const bool sees_all = users->lookup_privs(*env.auth_id(), std::array<std::string_view, 1>{"resource"}) != 0;
+  std::vector<Remote> visible;
+  for (const auto& [id, remote] : remotes)
+    if (sees_all || users->lookup_privs(*env.auth_id(), std::array<std::string_view, 2>{"resource", id}) != 0)
+      visible.push_back(without_secret(remote));
+  return visible;
+}
+
+Remote get_remote_config(RemoteId parameters, RpcEnvironment) {
+  return without_secret(find_remote(zek_config::remotes_config().value, parameters.id));
+}
+
+Async<vxq::VersionResponse> get_version(RemoteId parameters, RpcEnvironment) {
+  const Remotes remotes = zek_config::remotes_config().value;
+  // Both kinds of remote answer this call alike.
+  co_return co_await vxq::VxqClient(server::connect_to_remote(find_remote(remotes, parameters.id))).get_version();
+}
+
+// Only hosts of the configuration can be asked for, and what is pinned for them neither counts nor changes.
+Async<JsonValue> probe_certificate(ProbeCertificate parameters, RpcEnvironment) {
+  const Remotes remotes = zek_config::remotes_config().value;
+  const Remote& remote = find_remote(remotes, parameters.id);
+  if (std::ranges::none_of(remote.nodes, [&](const NodeUrl& node) { return node.hostname == parameters.node; }))
+    throw Error::http(404, "node {} not configured for remote {}", parameters.node, parameters.id);
+  const auto untrusted = co_await client::probe_tls_certificate(server::kind_of(remote), {.host = parameters.node});
+  if (!untrusted) co_return "TrustedCertificate";
+  co_return JsonValue{{"UntrustedCertificate", schema::to_value(acme::certificate_info_from_pem("", *untrusted))}};
+}
+
+constexpr Permission kMayRead = privilege("resource/{id}", access_control::kResourceAudit);
+constexpr Permission kMayChangeOne = privilege("resource/{id}", access_control::kResourceModify);
+constexpr Permission kMayChangeAll = privilege("resource", access_control::kResourceModify);
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::ProbeCertificate> {
+  using T = api::ProbeCertificate;
+  static constexpr Fields fields{field<&T::id>("id", "", describe<zek_config::Remote>::kId),
+                                 field<&T::node>("node", "Hostname of the configured node to probe.")};
+  static constexpr Record record{"ProbeCertificate", "", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList =
+    api_method<list_remotes>({.description = "List all the remotes this instance is managing.",
+                              .access = &anybody,
+                              .access_description = "Returns the resources the user has access to."});
+static constexpr ApiMethod kAdd = api_method<add_remote>(
+    {.description = "Add a remote to those that this instance manages.", .access = &kMayChangeAll});
+static constexpr ApiMethod kUpdate =
+    api_method<update_remote>({.description = "Change how a remote is reached.", .access = &kMayChangeOne});
+static constexpr ApiMethod kRemove = api_method<remove_remote>(
+    {.description = "Remove a remote that this instance is managing.", .access = &kMayChangeAll});
+
+static constexpr ApiMethod kConfig =
+    api_method<get_remote_config>({.description = "Get the Remote Configuration", .access = &kMayRead});
+static constexpr ApiMethod kVersion =
+    api_method<get_version>({.description = "Query the remote's version.", .access = &kMayRead});
+static constexpr ApiMethod kProbe = api_method<probe_certificate>(
+    {.description = "Re-probe a configured node's TLS certificate without using the pinned fingerprint.\n\nClients "
+                    "notice a rotated certificate with this. The pin never changes here, but only with an update of "
+                    "the remote's nodes, after the user has confirmed it.",
+     .access = &kMayRead});
+
+static constexpr Router kConfigDirectory{.get = &kConfig}, kVersionDirectory{.get = &kVersion},
+    kProbeDirectory{.post = &kProbe};
+static constexpr auto kDirectories = subdirectories(
+    {{"config", &kConfigDirectory}, {"probe-certificate", &kProbeDirectory}, {"version", &kVersionDirectory}});
+static constexpr Router kRemote{
+    .get = &directory_index<kDirectories>, .put = &kUpdate, .del = &kRemove, .subdirectories = kDirectories};
+
+constinit const Router remote{.get = &kList, .post = &kAdd, .match_all = {"id", &kRemote}};
+
+}  // namespace api

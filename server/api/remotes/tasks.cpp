@@ -1,0 +1,191 @@
+// The tasks on all remotes, as the console remembers them: no remote is asked for a list.
+#include "server/api/remotes/tasks.hpp"
+
+#include "access-control/user_info.hpp"
+#include "daemon/worker_task.hpp"
+#include "logging/log.hpp"
+#include "server/api/task_list.hpp"
+#include "server/remote_tasks/refresh.hpp"
+#include "server/remote_tasks/task_cache.hpp"
+#include "server/resources/scope.hpp"
+
+using namespace router;
+using namespace server::remote_tasks;
+
+namespace api {
+namespace {
+
+using zek_config::Remote;
+
+struct SelectTasks : TaskFilters {
+  std::optional<std::string> remote, view;
+};
+
+struct TaskCount {
+  std::uint64_t ok = 0, warning = 0, error = 0, unknown = 0;
+};
+struct TaskStatistics {
+  std::map<std::string, TaskCount> by_type, by_remote;
+};
+
+struct RefreshRemoteTasks {
+  std::optional<std::vector<std::string>> remotes;
+};
+
+TaskListItem to_item(const TaskCacheItem& task) {
+  TaskListItem item{.upid = task.upid.to_string(), .endtime = task.endtime, .status = task.status};
+  const auto take = [&](const auto& upid) {
+    item.node = upid.node;
+    item.pid = upid.pid;
+    item.pstart = upid.pstart;
+    item.starttime = upid.starttime;
+    if constexpr (requires { upid.wtype; }) {
+      item.worker_type = upid.wtype;
+      item.user = upid.authid;
+    } else {
+      item.worker_type = upid.worker_type;
+      item.worker_id = upid.worker_id;
+      item.user = upid.auth_id;
+    }
+  };
+  std::visit(take, task.upid.parse_upid());
+  return item;
+}
+
+std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironment env) {
+  const server::Scope scope(env, selection.view);
+  std::map<std::string, bool> selected;  // remotes, as their tasks come up
+  const auto is_selected = [&](const std::string& remote) {
+    const auto [known, added] = selected.try_emplace(remote);
+    if (added) known->second = remote == selection.remote.value_or(remote) && scope.includes_remote(remote);
+    return known->second;
+  };
+  TaskPage page(selection);
+  const ReadableTaskCache cache;
+  TaskArchiveIterator tasks(cache, selection.running);
+  while (auto task = page.full() ? std::nullopt : tasks.next()) {
+    const std::string& remote = task->upid.remote;
+    if (!is_selected(remote)) continue;
+    try {
+      TaskListItem item = to_item(*task);
+      if (scope.includes_node(remote, item.node)) page.add(std::move(item));
+    } catch (const Error& error) {
+      logging::error("could not parse UPID: {}", chain(error));
+    }
+  }
+  return std::move(page.items);
+}
+
+void count(TaskCount& counts, zek::TaskStateType state) {
+  using enum zek::TaskStateType;
+  ++(state == ok ? counts.ok : state == warning ? counts.warning : state == error ? counts.error : counts.unknown);
+}
+
+TaskStatistics get_remote_task_statistics(SelectTasks selection, RpcEnvironment env) {
+  TaskStatistics statistics;
+  for (const TaskListItem& task : list_remote_tasks(std::move(selection), std::move(env))) {
+    if (!task.status) continue;
+    const auto state = zek::task_state_type_from_status(*task.status);
+    count(statistics.by_type[task.worker_type], state);
+    count(statistics.by_remote[zek::RemoteUpid::parse(task.upid).remote], state);
+  }
+  return statistics;
+}
+
+std::vector<Remote> select_remotes(const std::optional<std::vector<std::string>>& wanted, const RpcEnvironment& env) {
+  const auto remotes = zek_config::remotes_config().value;
+  const auto users = access_control::CachedUserInfo::load();
+  const auto caller = access_control::caller_of(env);
+  const auto may_modify = [&](std::string_view id) {
+    const std::array<std::string_view, 2> path{"resource", id};
+    return (users->lookup_privs_details(caller, path).held & access_control::kResourceModify) != 0;
+  };
+
+  std::vector<Remote> selected;
+  if (wanted) {
+    for (const std::string& id : *wanted) {
+      if (!may_modify(id)) throw Error::http(403, "user has no access to this remote");
+      const Remote* remote = remotes.find(id);
+      if (!remote) throw Error::http(404, "remote does not exist");
+      selected.push_back(*remote);
+    }
+    return selected;
+  }
+  if (!users->any_privs_below(caller, std::array<std::string_view, 1>{"resource"}, access_control::kResourceModify))
+    throw Error::http(403, "user has no access to resources");
+  for (const auto& [id, remote] : remotes)
+    if (may_modify(id)) selected.push_back(remote);
+  return selected;
+}
+
+std::string refresh_remote_tasks(RefreshRemoteTasks parameters, RpcEnvironment env) {
+  return daemons::spawn_worker_task(
+      {.worker_type = "refresh-remote-tasks", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
+      [remotes = select_remotes(parameters.remotes, env)](auto) { return refresh_task_cache(remotes); });
+}
+
+constexpr std::string_view kListAccess =
+    "Resource.Audit privileges on /resource/{remote} are needed to list tasks from a given remote.";
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::SelectTasks> {
+  using T = api::SelectTasks;
+  static constexpr Fields fields{describe<api::TaskFilters>::fields,
+                                 field<&T::remote>("remote", "", describe<zek_config::Remote>::kId),
+                                 field<&T::view>("view", "", describe<zek_config::ViewConfig>::kId)};
+  static constexpr Record record{"SelectTasks", "", fields};
+};
+
+template <>
+struct schema::describe<api::TaskCount> {
+  using T = api::TaskCount;
+  static constexpr Fields fields{field<&T::ok>("ok"), field<&T::warning>("warning"), field<&T::error>("error"),
+                                 field<&T::unknown>("unknown")};
+  static constexpr Record record{"TaskCount", "", fields};
+};
+
+template <>
+struct schema::describe<api::TaskStatistics> {
+  using T = api::TaskStatistics;
+  static constexpr Fields fields{field<&T::by_type>("by-type", "A map of worker-types to status counts"),
+                                 field<&T::by_remote>("by-remote", "A map of remotes to status counts")};
+  static constexpr Record record{"TaskStatistics", "Lists the task status counts by type and by remote", fields};
+};
+
+template <>
+struct schema::describe<api::RefreshRemoteTasks> {
+  static constexpr Schema kRemote{describe<zek_config::Remote>::kId};
+  static constexpr Fields fields{field<&api::RefreshRemoteTasks::remotes>(
+      "remotes", "Optional list of tasks to fetch tasks from.", ArraySchema{.items = &kRemote})};
+  static constexpr Record record{"RefreshRemoteTasks", "", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList = api_method<list_remote_tasks>(
+    {.description = "Get the list of tasks for all remotes.", .access = &anybody, .access_description = kListAccess});
+static constexpr ApiMethod kStatistics =
+    api_method<get_remote_task_statistics>({.description = "Get task statistics for the specified filters.",
+                                            .access = &anybody,
+                                            .access_description = kListAccess});
+static constexpr ApiMethod kRefresh = api_method<refresh_remote_tasks>(
+    {.description = "Refresh remote tasks cache.\n\n"
+                    "If `remotes` is provided, tasks will only be fetched from the provided remotes.\n"
+                    "`Resource.Modify` permissions on `/resource/{remote}` are needed for every remote provided this "
+                    "way.\n\n"
+                    "If `remotes` is not provided, then all remotes for which the user has appropriate permissions are "
+                    "considered.",
+     .access = &anybody,
+     .access_description = "Resource.Modify privileges are needed on /resource/{remote}"});
+
+static constexpr Router kListDirectory{.get = &kList}, kStatisticsDirectory{.get = &kStatistics},
+    kRefreshDirectory{.post = &kRefresh};
+static constexpr auto kDirectories =
+    subdirectories({{"list", &kListDirectory}, {"refresh", &kRefreshDirectory}, {"statistics", &kStatisticsDirectory}});
+
+constinit const Router remote_tasks{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api

@@ -1,0 +1,262 @@
+// What exists on all remotes, and how it is doing.
+#include "server/api/resources.hpp"
+
+#include <cmath>
+#include <set>
+
+#include "http/records.hpp"
+#include "server/location_cache.hpp"
+#include "server/resources/gather.hpp"
+#include "zek-api-types/resource_answers.hpp"
+#include "zek-config/views.hpp"
+
+using namespace router;
+using namespace zek;
+
+namespace api {
+namespace {
+
+struct ListResources {
+  std::uint64_t max_age = 30;
+  std::optional<ResourceType> resource_type;
+  std::string search;
+  std::optional<std::string> view;
+};
+struct GetResourcesStatus {
+  std::uint64_t max_age = 30;
+  std::optional<std::string> view;
+};
+
+std::string write(server::RemoteResourcesEntry entry) {
+  return schema::write_json(RemoteResources{entry.config.id, std::move(entry.error), std::move(entry.resources)});
+}
+
+// The first remotes are on their way to the client while the others are still read.
+Async<Written<std::vector<RemoteResources>>> list_resources(ListResources parameters, RpcEnvironment env) {
+  auto plan = co_await server::plan_resources(
+      {parameters.max_age, parameters.search, parameters.view, parameters.resource_type}, env);
+  co_return Written<std::vector<RemoteResources>>{http::produced([plan](http::Sink sink) -> Async<void> {
+    std::string separator = "[";
+    co_await server::show_resources(plan, write, [&](std::string remote) -> Async<void> {
+      co_await sink.write(std::exchange(separator, ",") + remote);
+    });
+    co_await sink.write(separator == "[" ? "[]" : "]");
+  })};
+}
+
+// A sum stays a number, whatever one remote claims.
+void add(double& sum, double value) {
+  if (std::isfinite(sum + value)) sum += value;
+}
+void add(CpuStatistics& statistics, const auto& node) {
+  add(statistics.used, node.cpu * node.maxcpu);
+  add(statistics.max, node.maxcpu);
+}
+void add(UsageStatistics& statistics, std::uint64_t total, std::uint64_t used) {
+  statistics.total += total;
+  statistics.used += used;
+}
+void count(std::optional<std::uint64_t>& counter) { counter = counter.value_or(0) + 1; }
+
+// Counts the resources of one remote.
+class Counter {
+ public:
+  Counter(ResourcesStatus& status, const server::RemoteResourcesEntry& entry)
+      : status_(status), remote_{entry.config.id, entry.config.type, {}, RemoteHealth::good} {
+    if (!entry.error) {
+      ++status.remotes;
+      return;
+    }
+    ++status.failed_remotes;
+    status.failed_remotes_list.push_back({remote_.name, *entry.error, remote_.ty});
+    remote_.messages.push_back(*entry.error);
+    remote_.status = RemoteHealth::error;
+  }
+
+  RemoteStatusEntry finish() { return std::move(remote_); }
+
+  void operator()(const VxqQemuResource& guest) { add_guest(status_.qemu, guest); }
+  void operator()(const VxqLxcResource& guest) { add_guest(status_.lxc, guest); }
+
+  void operator()(const VxqNodeResource& node) {
+    if (node.status == "offline") warn("Node '{}' is offline", node.node);
+    ++(node.status == "online"    ? status_.vxq_nodes.online
+       : node.status == "offline" ? status_.vxq_nodes.offline
+                                  : status_.vxq_nodes.unknown);
+    add(status_.vxq_cpu_stats, node);
+    add(status_.vxq_memory_stats, node.maxmem, node.mem);
+  }
+
+  // All nodes report a shared storage; its space counts once.
+  void operator()(const VxqStorageResource& storage) {
+    ++(storage.status == "available" ? status_.storages.available : status_.storages.unknown);
+    bool is_new = storages_.insert(storage.storage).second;
+    if (is_new || !storage.shared) add(status_.vxq_storage_stats, storage.maxdisk, storage.disk);
+  }
+
+  void operator()(const VxqNetworkResource& network) {
+    auto* zone = std::get_if<NetworkZoneResource>(&network);
+    if (!zone) return;
+    using enum NetworkResourceStatus;
+    if (zone->status == error) warn("SDN zone '{}' has an error", zone->network);
+    SdnZoneCounts& zones = status_.sdn_zones;
+    ++(zone->status == available ? zones.available
+       : zone->status == pending ? zones.pending
+       : zone->status == error   ? zones.error
+                                 : zones.unknown);
+  }
+
+  void operator()(const DqzNodeResource& node) {
+    ++status_.dqz_nodes.online;
+    add(status_.dqz_cpu_stats, node);
+    add(status_.dqz_memory_stats, node.maxmem, node.mem);
+  }
+
+  void operator()(const DqzDatastoreResource& store) {
+    DatastoreCounts& stores = status_.dqz_datastores;
+    if (store.maintenance) {
+      count(stores.under_maintenance);
+    } else {
+      ++stores.online;
+    }
+    if (store.usage > 0.8) count(stores.high_usage);
+    if (store.backing_device) count(stores.removable);
+    if (store.backend_type == "s3") count(stores.s3_backend);
+    if (store.backend_type == "unknown") count(stores.unknown);
+    add(status_.dqz_storage_stats, store.maxdisk, store.disk);
+  }
+
+ private:
+  void add_guest(GuestCounts& guests, const GuestResource& guest) {
+    if (guest.is_template) {
+      ++guests.templates;
+    } else if (guest.status == "running") {
+      ++guests.running;
+      add(*status_.vxq_cpu_stats.allocated, guest.maxcpu);
+    } else {
+      ++(guest.status == "stopped" ? guests.stopped : guests.unknown);
+    }
+  }
+
+  void warn(fmt::format_string<const std::string&> message, const std::string& name) {
+    remote_.messages.push_back(fmt::format(message, name));
+    if (remote_.status == RemoteHealth::good) remote_.status = RemoteHealth::warning;
+  }
+
+  ResourcesStatus& status_;
+  RemoteStatusEntry remote_;
+  std::set<std::string_view> storages_;
+};
+
+ResourcesStatus count_resources(const std::vector<server::RemoteResourcesEntry>& entries) {
+  ResourcesStatus status;
+  status.vxq_cpu_stats.allocated = 0;
+  for (const auto& entry : entries) {
+    Counter counter(status, entry);
+    for (const Resource& resource : entry.resources) std::visit(counter, resource);
+    status.remote_list.push_back(counter.finish());
+  }
+  for (UsageStatistics* usage :
+       {&status.vxq_memory_stats, &status.dqz_memory_stats, &status.vxq_storage_stats, &status.dqz_storage_stats})
+    usage->avail = usage->total - std::min(usage->total, usage->used);
+  return status;
+}
+
+Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEnvironment env) {
+  auto plan = co_await server::plan_resources({.max_age = parameters.max_age, .view = parameters.view}, env);
+  std::vector<server::RemoteResourcesEntry> entries;
+  co_await server::show_resources(
+      plan, [](server::RemoteResourcesEntry entry) { return entry; },
+      [&](server::RemoteResourcesEntry entry) -> Async<void> {
+        entries.push_back(std::move(entry));
+        co_return;
+      });
+  co_return co_await async::computing([entries = std::move(entries)] { return count_resources(entries); });
+}
+
+struct GetLocationInfo {
+  std::uint64_t max_age = 86400;
+  std::optional<std::string> view;
+};
+
+Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLocationInfo parameters,
+                                                                           RpcEnvironment env) {
+  auto remotes = co_await async::blocking([=] {
+    std::vector<zek_config::Remote> visible;
+    server::Scope scope(env, parameters.view);
+    for (const auto& [id, remote] : zek_config::remotes_config().value)
+      if (scope.includes_remote(id)) visible.push_back(remote);
+    return visible;
+  });
+  auto found = co_await server::run_on_all_remotes(
+      std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, std::string) {
+        return server::get_remote_location_info(std::move(remote), static_cast<std::int64_t>(max_age));
+      });
+  std::map<std::string, server::CachedLocationInfo> answer;
+  for (auto& [id, fetched] : found)
+    if (auto& result = fetched.outcome.result; result && *result) answer.emplace(id, std::move(**result));
+  co_return answer;
+}
+
+constexpr schema::IntegerSchema kMaxAge{.default_value = 30, .minimum = 0};
+constexpr auto& kView = schema::describe<zek_config::ViewConfig>::kId;
+
+}  // namespace
+}  // namespace api
+
+namespace schema {
+
+template <>
+struct describe<api::ListResources> {
+  using T = api::ListResources;
+  static constexpr Fields fields{
+      field<&T::max_age>("max-age", "Maximum age (in seconds) of cached remote resources.", api::kMaxAge).defaulted(),
+      field<&T::resource_type>("resource-type", "Type of a ZEK resource."),
+      field<&T::search>("search", "Search term to filter for, uses special syntax e.g. <TODO>").defaulted(),
+      field<&T::view>("view", "", api::kView)};
+  static constexpr Record record{"ListResources", "", fields};
+};
+template <>
+struct describe<api::GetResourcesStatus> {
+  using T = api::GetResourcesStatus;
+  static constexpr Fields fields{
+      field<&T::max_age>("max-age", "Maximum age (in seconds) of cached remote resources.", api::kMaxAge).defaulted(),
+      field<&T::view>("view", "", api::kView)};
+  static constexpr Record record{"GetResourcesStatus", "", fields};
+};
+
+template <>
+struct describe<api::GetLocationInfo> {
+  using T = api::GetLocationInfo;
+  static constexpr Fields fields{
+      field<&T::max_age>(
+          "max-age",
+          "Maximum age (in seconds) of cached remote resources. If remote is not reachable or returns an error for the "
+          "location, the last value from the cache will be returned in any case",
+          IntegerSchema{.default_value = 86400, .minimum = 0})
+          .defaulted(),
+      field<&T::view>("view", "", api::kView)};
+  static constexpr Record record{"GetLocationInfo", "", fields};
+};
+
+}  // namespace schema
+
+namespace api {
+
+static constexpr ApiMethod kList =
+    api_method<list_resources>({.description = "List all resources from remote nodes.", .access = &anybody});
+static constexpr ApiMethod kStatus = api_method<get_resources_status>(
+    {.description = "Return the amount of configured/seen resources by type", .access = &anybody});
+
+static constexpr ApiMethod kLocations = api_method<get_location_info>(
+    {.description = "Get the location info of the selected view (or all remotes)", .access = &anybody});
+
+static constexpr Router kListRouter{.get = &kList};
+static constexpr Router kStatusRouter{.get = &kStatus};
+static constexpr Router kLocationsRouter{.get = &kLocations};
+static constexpr auto kDirectories =
+    subdirectories({{"list", &kListRouter}, {"location-info", &kLocationsRouter}, {"status", &kStatusRouter}});
+
+constinit const Router resources{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api

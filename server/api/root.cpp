@@ -1,0 +1,28 @@
+#include "server/api/root.hpp"
+
+#include "server/api/access/access.hpp"
+#include "server/api/config/config.hpp"
+#include "server/api/dqz/dqz.hpp"
+#include "server/api/nodes/nodes.hpp"
+#include "server/api/ping.hpp"
+#include "server/api/remotes/remotes.hpp"
+#include "server/api/resources.hpp"
+#include "server/api/vxq/vxq.hpp"
+
+using namespace router;
+
+namespace api {
+
+static constexpr auto kDirectories = subdirectories({{"access", &access},
+                                                     {"config", &config_directory},
+                                                     {"dqz", &dqz_directory},
+                                                     {"nodes", &nodes},
+                                                     {"ping", &ping},
+                                                     {"remotes", &remotes},
+                                                     {"resources", &resources},
+                                                     {"version", &version},
+                                                     {"vxq", &vxq_directory}});
+
+constinit const Router root{.get = &directory_index<kDirectories, NoParameters>, .subdirectories = kDirectories};
+
+}  // namespace api

@@ -1,0 +1,35 @@
+#include "server/api/vxq/cluster.hpp"
+
+#include "logging/log.hpp"
+#include "server/remote_tasks/refresh.hpp"
+
+namespace api {
+
+// Where the cluster lists a guest twice, the first entry counts.
+Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid) {
+  const auto guests = co_await cluster.list_cluster_resources(vxq::ClusterResourceKind("vm"));
+  const auto found = std::ranges::find(guests, vmid, &vxq::ClusterResource::vmid);
+  if (found == guests.end() || !found->node) throw Error::http(404, "no such vmid");
+  co_return *found->node;
+}
+
+Async<zek::RemoteUpid> take_task(std::string remote, vxq::VxqUpid task, Tracking tracking) {
+  auto named = zek::RemoteUpid::create(std::move(remote), std::move(task.text));
+  if (tracking == Tracking::off) co_return named;
+  try {
+    co_await server::remote_tasks::track_remote_task(named);
+  } catch (const std::exception& error) {
+    logging::error("{} was started, but can't be followed: {}", named.to_string(), error.what());
+    throw;
+  }
+  co_return named;
+}
+
+void check_list_access(const router::RpcEnvironment& env, std::string_view remote) {
+  const std::array<std::string_view, 2> path{"resource", remote};
+  if (!access_control::CachedUserInfo::load()->any_privs_below(access_control::caller_of(env), path,
+                                                               access_control::kResourceAudit))
+    throw Error::http(403, "user has no access to resource list");
+}
+
+}  // namespace api

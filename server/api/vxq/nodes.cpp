@@ -1,0 +1,95 @@
+// The nodes of a cluster, as it shows them itself.
+#include "server/api/vxq/nodes.hpp"
+
+#include "server/api/vxq/cluster.hpp"
+#include "vxq-api-types/formats.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+struct ListNetworks : InNode {
+  std::optional<vxq::ListNetworksType> interface_type;
+};
+
+struct ListStorages : vxq::StorageQuery {
+  std::string remote, node;
+};
+
+struct InStorage : InNode {
+  std::string storage;
+};
+
+constexpr Permission kMayList = privilege("resource/{remote}", access_control::kResourceAudit);
+constexpr Permission kMayAudit = privilege("resource/{remote}/node/{node}", access_control::kResourceAudit);
+constexpr Permission kMayAuditStorage =
+    privilege("resource/{remote}/storage/{storage}", access_control::kResourceAudit);
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::ListNetworks> {
+  static constexpr Fields fields{
+      describe<api::InNode>::fields,
+      field<&api::ListNetworks::interface_type>("interface-type", "Only list specific interface types.")};
+  static constexpr Record record{"ListNetworks", "", fields};
+};
+
+template <>
+struct schema::describe<api::ListStorages> {
+  using T = api::ListStorages;
+  static constexpr Fields fields{
+      field<&T::remote>("remote", "", describe<zek_config::Remote>::kId),
+      field<&T::node>("node", "", zek::kNode),
+      field<&T::content>("content", "A list of contenttypes to filter for"),
+      field<&T::enabled>("enabled", "Only include enabled storages."),
+      field<&T::format>("format", "Include format information."),
+      field<&T::storage>("storage", "Only list status for specified storage."),
+      field<&T::target>("target",
+                        "If target is different to 'node', only list shared storages which are accessible by both.")};
+  static constexpr Record record{"ListStorages", "", fields};
+};
+
+template <>
+struct schema::describe<api::InStorage> {
+  static constexpr Fields fields{
+      describe<api::InNode>::fields,
+      field<&api::InStorage::storage>("storage", "Storage ID.", StringSchema{.format = &vxq::storage_id_pattern})};
+  static constexpr Record record{"InStorage", "", fields};
+};
+
+namespace api {
+
+static constexpr Router kStorageStatus = cluster_get<"Get the status of a storage on this node.", kMayAuditStorage,
+                                                     [](const VxqClient& cluster, InStorage at) {
+                                                       return cluster.get_node_storage_status(at.node, at.storage);
+                                                     }>;
+static constexpr auto kStorageDirectories = subdirectories({{"status", &kStorageStatus}});
+static constexpr Router kStorage{.get = &directory_index<kStorageDirectories>, .subdirectories = kStorageDirectories};
+static constexpr Router kStorages{.get = &cluster_method<"List the storages of this node.", kMayAudit,
+                                                         [](const VxqClient& cluster, ListStorages at) {
+                                                           return cluster.list_node_storages(at.node, at);
+                                                         }>,
+                                  .match_all = {"storage", &kStorage}};
+
+static constexpr auto kNodeDirectories = subdirectories({
+    {"config", &cluster_get<"Get the node's configuration.", kMayAudit,
+                            [](const VxqClient& cluster, InNode at) { return cluster.get_node_config(at.node); }>},
+    {"network", &cluster_get<"List the node's network interfaces.", kMayAudit,
+                             [](const VxqClient& cluster, ListNetworks at) {
+                               return cluster.list_node_network_interfaces(at.node, at.interface_type);
+                             }>},
+    {"status", &cluster_get<"Get the node's status.", kMayAudit,
+                            [](const VxqClient& cluster, InNode at) { return cluster.get_node_status(at.node); }>},
+    {"storage", &kStorages},
+});
+static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
+
+constinit const Router cluster_nodes{
+    .get = &cluster_method<"List the nodes of the cluster.", kMayList,
+                           [](const VxqClient& cluster, InCluster) { return cluster.list_nodes(); }>,
+    .match_all = {"node", &kNode}};
+
+}  // namespace api

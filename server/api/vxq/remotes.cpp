@@ -1,0 +1,92 @@
+// The hypervisor clusters, each as a whole.
+#include "server/api/vxq/remotes.hpp"
+
+#include "server/api/vxq/cluster.hpp"
+#include "server/api/vxq/guests.hpp"
+#include "server/api/vxq/nodes.hpp"
+#include "server/api/vxq/tasks.hpp"
+#include "server/resources/convert.hpp"
+
+using namespace router;
+
+namespace api {
+namespace {
+
+// A question that one node answers for itself.
+struct AtEndpoint : InCluster {
+  std::optional<std::string> target_endpoint;
+};
+
+struct ListResources : InCluster {
+  std::optional<vxq::ClusterResourceKind> kind;
+};
+
+std::vector<InCluster> list_clusters(NoParameters, RpcEnvironment) {
+  std::vector<InCluster> clusters;
+  for (auto& remote : zek_config::configured_remotes())
+    if (remote.type == zek::RemoteType::vxq) clusters.push_back({std::move(remote.id)});
+  return clusters;
+}
+
+Async<std::vector<zek::VxqResource>> list_resources(ListResources parameters, RpcEnvironment env) {
+  check_list_access(env, parameters.remote);
+  const VxqClient cluster = server::connect_to_cluster(parameters.remote);
+  std::vector<zek::VxqResource> resources;
+  auto keep = [&]<class Kind>(Kind& resource) {
+    if constexpr (std::constructible_from<zek::VxqResource, Kind> && !std::same_as<Kind, zek::VxqNetworkResource>)
+      resources.push_back(std::move(resource));
+  };
+  for (auto& entry : co_await cluster.list_cluster_resources(parameters.kind))
+    if (auto resource = server::convert_cluster_resource(parameters.remote, std::move(entry)))
+      std::visit(keep, *resource);
+  co_return resources;
+}
+
+constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
+
+}  // namespace
+}  // namespace api
+
+template <>
+struct schema::describe<api::AtEndpoint> {
+  static constexpr Fields fields{
+      describe<api::InCluster>::fields,
+      field<&api::AtEndpoint::target_endpoint>("target-endpoint", "The target endpoint to use for the connection.")};
+  static constexpr Record record{"AtEndpoint", "", fields};
+};
+
+template <>
+struct schema::describe<api::ListResources> {
+  static constexpr Fields fields{describe<api::InCluster>::fields,
+                                 field<&api::ListResources::kind>("kind", "Resource type.")};
+  static constexpr Record record{"ListResources", "", fields};
+};
+
+namespace api {
+
+static constexpr ApiMethod kList =
+    api_method<list_clusters>({.description = "Return the list of VXQ remotes", .access = &superuser});
+
+static constexpr ApiMethod kListResources =
+    api_method<list_resources>({.description = "Query the cluster's resources.", .access = &kMayAudit});
+static constexpr Router kResources{.get = &kListResources};
+
+static constexpr auto kDirectories = subdirectories({
+    {"cluster-nextid",
+     &cluster_get<"Get the next free VMID on the (target) cluster, e.g. to prefill a migration target VMID.", kMayAudit,
+                  [](const VxqClient& cluster, AtEndpoint) { return cluster.get_next_free_vmid(); }>},
+    {"cluster-status", &cluster_get<"Query the cluster nodes status.", kMayAudit,
+                                    [](const VxqClient& cluster, AtEndpoint) { return cluster.get_cluster_status(); }>},
+    {"lxc", &containers},
+    {"nodes", &cluster_nodes},
+    {"options", &cluster_get<"Return the remote's cluster options.", kMayAudit,
+                             [](const VxqClient& cluster, InCluster) { return cluster.get_cluster_options(); }>},
+    {"qemu", &virtual_machines},
+    {"resources", &kResources},
+    {"tasks", &cluster_tasks},
+});
+static constexpr Router kRemote{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+constinit const Router cluster_remotes{.get = &kList, .match_all = {"remote", &kRemote}};
+
+}  // namespace api

@@ -1,0 +1,59 @@
+#include "server/auth/session.hpp"
+
+#include "auth-api/request_auth.hpp"
+#include "schema/record.hpp"
+
+using namespace schema;
+
+namespace auth {
+namespace {
+
+http::Response answer_with(std::string_view data) {
+  return {.body = fmt::format(R"({{"data":{},"status":200,"success":true}})", data)};
+}
+
+void set_cookie(http::Response& response, std::string_view value, std::string_view expiry = "") {
+  response.headers.set("Set-Cookie", fmt::format("{}={}; {}Secure; SameSite=Lax; HttpOnly; Path=/;",
+                                                 auth_api::kHostCookieName, value, expiry));
+}
+
+}  // namespace
+
+http::Response login_answer(const TicketResponse& answer) {
+  http::Response response = answer_with(schema::write_json(answer));
+  response.headers.set("Content-Type", "application/json");
+  return response;
+}
+
+http::Response start_session(const identity::Userid& user, const router::RpcEnvironment& env) {
+  auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string());
+  std::string csrf_token = auth_api::make_csrf_token(auth_api::csrf_secret(), user);
+  env.log_auth_success(user.to_string());
+  std::string cookie = ticket.sign(auth_api::keyring());
+  http::Response response =
+      login_answer({.csrf_token = std::move(csrf_token), .ticket_info = ticket.info(), .username = user});
+  set_cookie(response, cookie);
+  return response;
+}
+
+http::Response end_session() {
+  http::Response response = answer_with("{}");
+  set_cookie(response, "", "Expires=Thu, 01 Jan 1970 00:00:00 GMT; ");
+  return response;
+}
+
+using T = TicketResponse;
+static constexpr Fields kFields{
+    field<&T::csrf_token>("CSRFPreventionToken", "The CSRF prevention token."),
+    field<&T::ticket>("ticket",
+                      "The ticket as is supposed to be used in the authentication header. Not provided here if the\n"
+                      "endpoint uses HttpOnly cookies to supply the actual ticket."),
+    field<&T::ticket_info>("ticket-info",
+                           "Like a full ticket, except the signature is missing. Useful in HttpOnly-contexts\n"
+                           "(browsers)."),
+    field<&T::username>("username", "User ID")};
+
+constinit const RecordOf<TicketResponse> TicketResponse::record{"TicketResponse", "The API response for a ticket call.",
+                                                                kFields};
+
+}  // namespace auth

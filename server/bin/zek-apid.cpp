@@ -1,0 +1,76 @@
+// The API daemon: serves the REST API over HTTPS and runs the background jobs, without any special right.
+#include "auth-api/request_auth.hpp"
+#include "daemon/server.hpp"
+#include "daemon/state.hpp"
+#include "http/client.hpp"
+#include "logging/log.hpp"
+#include "rest-server/rest.hpp"
+#include "server/api_certificate.hpp"
+#include "server/jobs/jobs.hpp"
+#include "server/pages.hpp"
+#include "server/startup.hpp"
+#include "sys/users.hpp"
+
+namespace {
+
+constexpr std::uint16_t kPort = 8443;
+
+Async<http::Response> ask_privileged_daemon(http::Request request) {
+  return http::send_over_unix_socket("/run/quorvex-fleet-console/priv.sock", std::move(request));
+}
+
+void refuse_other_users() {
+  if (geteuid() != sys::lookup_api_user().uid || getegid() != sys::lookup_api_group())
+    throw Error("api not running as api user or group (got uid {} gid {})", geteuid(), getegid());
+}
+
+Async<void> run() {
+  refuse_other_users();
+  auth_api::init_auth(false);
+  daemons::CommandSocket commands(sys::lookup_api_user().gid);
+  auto index_page = server::load_pages();
+  auto config = server::make_api_config(router::RpcEnvironmentType::api_daemon, commands);
+  config->index_page = std::move(index_page);
+  config->privileged_daemon = ask_privileged_daemon;
+  config->aliases = {{"qrcodejs", "/usr/share/javascript/qrcodejs"},
+                     {"fontawesome", "/usr/share/fonts-font-awesome"},
+                     {"xtermjs", "/usr/share/vxq-xtermjs"},
+                     {"locale", "/usr/share/zek-i18n"},
+                     {"docs", "/usr/share/doc/quorvex-fleet-console/html"},
+                     {"geojson", "/usr/share/quorvex-geojson-data"}};
+
+  auto tls = std::make_shared<http::TlsAcceptorSlot>(server::kCertificateKeyFile, server::kCertificateFile);
+  commands.register_command("reload-certificate", [tls](const JsonValue*) {
+    logging::info("reloading certificate");
+    try {
+      tls->reload();
+    } catch (const std::exception& error) {
+      logging::error("error reloading certificate: {}", error.what());
+      throw;
+    }
+    return JsonValue();
+  });
+  server::start_control(std::move(commands), server::kApiPidFile);
+  server::start_background_jobs();
+
+  http::AcceptorSettings settings{.debug = std::getenv("QUORVEX_DEBUG") != nullptr};
+  http::Service service = rest_server::api_service(config);
+  auto serve = [=](int listener) {
+    return http::serve_tls(listener, tls, service, settings, daemons::shutdown_latch());
+  };
+  co_await daemons::run_service({.listen = [] { return daemons::listen_on_port(kPort); },
+                                 .serve = serve,
+                                 .pid_file = server::kApiPidFile,
+                                 .greeting = fmt::format("service ready and listening at [::]:{}", kPort)});
+}
+
+}  // namespace
+
+int main(int argc, char**) {
+  server::prepare_process();
+  if (argc > 1) {
+    fmt::print(stderr, "Error: unexpected command line parameters\n");
+    return 1;
+  }
+  return server::run_program(run);
+}

@@ -1,0 +1,72 @@
+// The privileged daemon: runs the protected methods of the API for the API daemon, which reaches it over a local
+// socket.
+#include <sys/stat.h>
+
+#include "auth-api/request_auth.hpp"
+#include "daemon/server.hpp"
+#include "daemon/state.hpp"
+#include "logging/log.hpp"
+#include "rest-server/rest.hpp"
+#include "server/setup.hpp"
+#include "server/startup.hpp"
+#include "sys/users.hpp"
+#include "text/system_error.hpp"
+
+namespace {
+
+constexpr const char* kSocket = "/run/quorvex-fleet-console/priv.sock";
+
+// Root and the API user's group may connect.
+void admit_api_daemon() {
+  if (chmod(kSocket, 0660) != 0)
+    throw Error("unable to set mode for api socket '{}' - {}", kSocket, text::system_error(errno));
+  if (lchown(kSocket, static_cast<uid_t>(-1), sys::lookup_api_user().gid) != 0)
+    throw Error("unable to set ownership for api socket '{}' - {}", kSocket, text::system_error(errno));
+}
+
+Async<void> serve(int listener, http::Service service) {
+  admit_api_daemon();
+  return http::serve_plain(listener, std::move(service), {}, daemons::shutdown_latch());
+}
+
+Async<void> run() {
+  daemons::require_unserved(kSocket);  // `zek-privd --help` must not cut the API daemon off
+  auth_api::init_auth(true);
+  daemons::CommandSocket commands(sys::lookup_api_user().gid);
+  server::keep_index_page_present();
+  auto config = server::make_api_config(router::RpcEnvironmentType::privileged_daemon, commands);
+  config->trust_forwarded = true;
+  server::start_control(std::move(commands), server::kPrivilegedPidFile);
+
+  http::Service service = rest_server::api_service(config);
+  co_await daemons::run_service({.listen = [] { return daemons::listen_on_path(kSocket); },
+                                 .serve = [service](int listener) { return serve(listener, service); },
+                                 .pid_file = server::kPrivilegedPidFile,
+                                 .greeting = "created socket, notifying readiness to systemd and starting API server"});
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  server::prepare_process();
+  try {
+    server::create_directories();
+  } catch (const std::exception&) {
+    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    return 1;
+  }
+  for (std::string_view argument : std::span(argv, static_cast<std::size_t>(argc)).subspan(1)) {
+    if (argument != "setup") {
+      fmt::print(stderr, "did not understand argument {}\n", argument);
+      continue;
+    }
+    try {
+      server::run_setup_command();
+      return 0;
+    } catch (const std::exception& error) {
+      fmt::print(stderr, "got error on setup - {}\n", error.what());
+      return 255;
+    }
+  }
+  return server::run_program(run);
+}

@@ -1,0 +1,108 @@
+#include "server/jobs/log_rotation.hpp"
+
+#include "daemon/command_socket.hpp"
+#include "daemon/state.hpp"
+#include "daemon/task_list.hpp"
+#include "daemon/worker_task.hpp"
+#include "logging/log.hpp"
+#include "server/jobs/periodic.hpp"
+#include "server/jobs/scheduled_job.hpp"
+#include "server/startup.hpp"
+#include "sys/rotation.hpp"
+
+namespace server {
+namespace {
+
+constexpr const char *kType = "logrotate", *kId = "access-log_and_task-archive", *kSchedule = "00:00";
+constexpr std::chrono::seconds kPatience(10);
+constexpr std::uint64_t kMostArchiveBytes = (512 << 10) - 1, kMostLogBytes = (32 << 20) - 1;
+
+// Whoever is taking over from another process just now may have the old file open already, but listens a little later.
+Async<void> send_reopen_command(const char* pid_file, std::string command) {
+  const auto end = std::chrono::steady_clock::now() + kPatience;
+  while (true) {
+    try {
+      co_await daemons::send_control_command(daemons::read_pid_file(pid_file), command);
+      co_return;
+    } catch (const daemons::Unanswered&) {
+      if (std::chrono::steady_clock::now() > end) throw;
+    }
+    co_await async::sleep(std::chrono::milliseconds(100));
+  }
+}
+
+// Both daemons write to these logs. Each is told, whatever becomes of the other: it would go on with the old file.
+Async<void> reopen_log(std::string command) {
+  std::vector<Async<void>> daemons;
+  daemons.push_back(send_reopen_command(kApiPidFile, command));
+  daemons.push_back(send_reopen_command(kPrivilegedPidFile, command));
+  auto results = co_await async::all(std::move(daemons));
+  std::string failures;
+  if (!results[0]) failures += " proxy: " + message_of(results[0].error());
+  if (!results[1]) failures += (failures.empty() ? " api: " : "; api: ") + message_of(results[1].error());
+  if (!failures.empty()) throw Error("reopen commands failed,{}", failures);
+}
+
+Async<void> rotate_http_log(std::string name, std::string title) {
+  sys::LogRotate set{.base = fmt::format("{}/{}.log", kHttpLogDirectory, name),
+                     .max_files = 14,
+                     .options = sys::get_api_create_options()};
+  bool rotated = co_await async::blocking([set] { return sys::rotate_log_files(set, kMostLogBytes); });
+  if (rotated) {
+    logging::info("rotated {} log, telling daemons to re-open log file", name);
+    co_await reopen_log("api-" + name + "-log-reopen");
+  }
+  logging::info("API {} log was {}rotated", title, rotated ? "" : "not ");
+}
+
+Async<void> rotate_all() {
+  logging::info("starting task log rotation");
+  bool rotated = co_await async::blocking(
+      [] { return daemons::rotate_task_log_archive(kMostArchiveBytes, true, 20, sys::get_api_create_options()); });
+  logging::info("task log archive was {}rotated", rotated ? "" : "not ");
+  co_await rotate_http_log("access", "access");
+  co_await rotate_http_log("auth", "authentication");
+  if (!rotated) co_return;
+  logging::info("cleaning up old task logs");
+  try {
+    co_await async::blocking([] { daemons::cleanup_old_task_logs(true); });
+  } catch (const std::exception& error) {
+    logging::warn("could not completely cleanup old tasks: {}", error.what());
+  }
+}
+
+Async<void> run_job(std::shared_ptr<const daemons::WorkerTask> task, std::shared_ptr<JobRun> job) {
+  co_await async::blocking([=] { job->start(task->upid.to_string()); });
+  std::exception_ptr error;
+  try {
+    co_await rotate_all();
+  } catch (...) {
+    error = std::current_exception();
+  }
+  co_await async::blocking([=] { job->finish(daemons::create_task_state(error)); });
+  if (error) std::rethrow_exception(error);
+}
+
+void start_if_due() {
+  if (!is_job_due(kType, kId, kSchedule)) return;
+  std::shared_ptr<JobRun> job;
+  try {
+    job = std::make_shared<JobRun>(kType, kId);
+  } catch (const Error&) {
+    return;  // the last one still runs
+  }
+  daemons::spawn_worker_task({.worker_type = kType, .worker_id = {}, .auth_id = "root@pam"},
+                             [job](auto task) { return run_job(std::move(task), job); });
+}
+
+}  // namespace
+
+void start_log_rotation() {
+  start_periodic(
+      std::chrono::minutes(1), async::First::kAligned, [] { return async::blocking(start_if_due); },
+      [](std::exception_ptr error) {
+        fmt::print(stderr, "unable to start task log rotation: {}\n", message_of(error));
+      });
+}
+
+}  // namespace server

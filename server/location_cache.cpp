@@ -1,0 +1,75 @@
+#include "server/location_cache.hpp"
+
+#include "dqz-client/dqz_client.hpp"
+#include "server/connections.hpp"
+#include "server/namespaced_cache.hpp"
+
+namespace server {
+namespace {
+
+using zek_config::Remote;
+using Locations = std::optional<CachedLocationInfo>;
+
+constexpr const char* kKey = "location-state";
+constexpr std::chrono::seconds kPatience(10);  // with one remote, while the others have answered
+
+// Nothing for a text that is none.
+std::optional<Location> parse_location(const std::optional<std::string>& text) {
+  if (!text) return std::nullopt;
+  try {
+    return schema::from_value<schema::PropertyString<Location>>(*text);
+  } catch (const Error&) {
+    return std::nullopt;
+  }
+}
+
+Async<Locations> fetch(Remote remote) {
+  if (remote.type == zek_config::RemoteType::vxq)
+    co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)));
+  const auto config = co_await dqz::DqzClient(connect_to_remote(remote)).get_dqz_node_config();
+  if (!config.location) co_return std::nullopt;
+  co_return CachedLocationInfo{{{"localhost", *config.location}}};
+}
+
+// What is returned here is remembered, so a remote that can't be asked is left alone for a while.
+Async<Locations> fetch_or_recall(Remote remote) {
+  std::exception_ptr failure;
+  try {
+    co_return co_await async::with_time_limit(kPatience, fetch(remote));
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  logging::debug("error getting location info for {}, falling back to cache: {}", remote.id, message_of(failure));
+  auto known = co_await async::blocking(
+      [id = remote.id] { return remote_cache(id).get_if_readable<Locations>(kKey, kKey, INT64_MAX); });
+  if (!known) std::rethrow_exception(failure);
+  co_return std::move(known->value);
+}
+
+}  // namespace
+
+Async<Locations> fetch_node_locations(vxq::VxqClient cluster) {
+  const auto common = parse_location((co_await cluster.get_cluster_options()).location);
+  const auto nodes = co_await cluster.list_nodes();
+  std::vector<Async<vxq::NodeConfig>> calls;
+  for (const auto& node : nodes)
+    calls.push_back(cluster.get_node_config(node.node, vxq::NodeConfigProperty("location")));
+  const auto configs = co_await async::all(std::move(calls));
+
+  CachedLocationInfo info;
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    if (!configs[i])
+      logging::debug("could not get node config for '{}': {}", nodes[i].node, message_of(configs[i].error()));
+    auto location = configs[i] ? parse_location(configs[i]->location) : std::nullopt;
+    if (!location) location = common;
+    if (location) info.node_locations[nodes[i].node] = std::move(*location);
+  }
+  if (info.node_locations.empty()) co_return std::nullopt;
+  co_return info;
+}
+
+Async<Locations> get_remote_location_info(Remote remote, std::int64_t max_age) {
+  return cached_or_fetched<Locations>(remote_cache(remote.id), kKey, kKey, max_age, fetch_or_recall(remote));
+}
+
+}  // namespace server
