@@ -32,7 +32,7 @@ std::optional<std::string> read_search_domain() {
 
 }  // namespace
 
-void write_api_certificate_files(const acme::CertificatePair& pair) {
+void write_api_certificate_files(const keys::CertificatePair& pair) {
   write_file(kCertificateKeyFile, pair.private_key, "private key");
   write_file(kCertificateFile, pair.certificate, "file");
 }
@@ -43,7 +43,7 @@ void regenerate_self_signed_certificate(bool force) {
       std::filesystem::exists(kCertificateFile, ignored))
     return;
   write_api_certificate_files(
-      acme::create_self_signed_certificate("Quorvex Fleet Console", sys::nodename(), read_search_domain()));
+      keys::create_self_signed_certificate("Quorvex Fleet Console", sys::nodename(), read_search_domain()));
 }
 
 Async<void> send_reload_certificate_command() {

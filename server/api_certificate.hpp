@@ -1,7 +1,7 @@
 // The certificate that the API daemon serves with.
 #pragma once
-#include "acme/certificate.hpp"
 #include "async/async.hpp"
+#include "keys/certificate.hpp"
 
 namespace server {
 
@@ -9,7 +9,7 @@ inline constexpr const char* kCertificateFile = "/etc/quorvex-fleet-console/auth
 inline constexpr const char* kCertificateKeyFile = "/etc/quorvex-fleet-console/auth/api.key";
 
 // The key first. The daemon goes on with the old pair until it is told to reload.
-void write_api_certificate_files(const acme::CertificatePair& pair);
+void write_api_certificate_files(const keys::CertificatePair& pair);
 
 // Keeps what exists unless forced.
 void regenerate_self_signed_certificate(bool force);

@@ -19,9 +19,9 @@ namespace auth_api {
 namespace {
 
 struct Keys {
-  AuthKey key = AuthKey::generate_ed25519();
-  AuthKeyring signer{.signing_key = AuthKey::private_key_from_pem(key.private_key_to_pem())};
-  AuthKeyring verifier{.verification_keys = {AuthKey::public_key_from_pem(key.public_key_to_pem())}};
+  keys::Key key = keys::Key::generate_ed25519();
+  AuthKeyring signer{.signing_key = keys::Key::private_key_from_pem(key.private_key_to_pem())};
+  AuthKeyring verifier{.verification_keys = {keys::Key::public_key_from_pem(key.public_key_to_pem())}};
 };
 
 TEST(Tickets, ProveWhatWasSigned) {
@@ -90,14 +90,14 @@ TEST(Tickets, SayWhatIsWrongWithTheirForm) {
 }
 
 TEST(Keyrings, AcceptWhatAnyOfTheirKeysSigned) {
-  AuthKey first = AuthKey::generate_ed25519(), second = AuthKey::hmac_key("secret"), third = AuthKey::hmac_key("other");
+  keys::Key first = keys::Key::generate_ed25519(), second = keys::Key::hmac("secret"), third = keys::Key::hmac("other");
   AuthKeyring ring{.signing_key = first, .verification_keys = {second}};
   EXPECT_TRUE(ring.verify(ring.sign("data"), "data"));
   EXPECT_TRUE(ring.verify(second.sign("data"), "data"));
   EXPECT_FALSE(ring.verify(third.sign("data"), "data"));
   EXPECT_FALSE(ring.verify(second.sign("data").substr(1), "data"));
   EXPECT_FALSE(ring.verify("", "data"));
-  EXPECT_THROW(AuthKey::hmac_key(""), Error);
+  EXPECT_THROW(keys::Key::hmac(""), Error);
 }
 
 // Keys and signatures are those of the openssl program.
@@ -120,11 +120,11 @@ TEST_F(OpenSsl, VerifiesTicketsWithThePublicKeyFile) {
   for (const auto& [kind, digest] : kinds) {
     std::vector<std::string> generate{"genpkey", "-algorithm", kind};
     if (kind == "EC") generate.insert(generate.end(), {"-pkeyopt", "ec_paramgen_curve:P-256"});
-    AuthKey key = AuthKey::private_key_from_pem(run(generate));
+    keys::Key key = keys::Key::private_key_from_pem(run(generate));
     std::string ticket = AuthTicket("ZEK", "root@pam").sign({.signing_key = key});
     std::size_t end = ticket.find("::");
 
-    AuthKeyring verifier{.verification_keys = {AuthKey::public_key_from_pem(key.public_key_to_pem())}};
+    AuthKeyring verifier{.verification_keys = {keys::Key::public_key_from_pem(key.public_key_to_pem())}};
     EXPECT_EQ(AuthTicket::parse(ticket).verify(verifier, "ZEK", {}, kLoginAge), "root@pam") << kind;
     EXPECT_FALSE(verifier.verify("no signature", "data")) << kind;
 
@@ -139,7 +139,7 @@ TEST_F(OpenSsl, VerifiesTicketsWithThePublicKeyFile) {
 
 TEST_F(OpenSsl, MakesTheSameCsrfTokens) {
   sys::StoppedClock clock(1'600'000'000);
-  std::string token = make_csrf_token(AuthKey::hmac_key("secret"), Userid::parse("root@pam"));
+  std::string token = make_csrf_token(keys::Key::hmac("secret"), Userid::parse("root@pam"));
   std::string mac =
       run({"dgst", "-sha3-256", "-mac", "HMAC", "-macopt", "key:secret", "-r", file("text", "5F5E1000:root@pam:")});
   EXPECT_EQ(token, "5F5E1000:" + text::to_base64(*text::from_hex(mac.substr(0, 64))).substr(0, 43));
@@ -147,7 +147,7 @@ TEST_F(OpenSsl, MakesTheSameCsrfTokens) {
 
 TEST(CsrfTokens, BelongToOneUserForATime) {
   sys::StoppedClock clock(1'600'000'000);
-  AuthKey secret = AuthKey::hmac_key("secret");
+  keys::Key secret = keys::Key::hmac("secret");
   Userid alice = Userid::parse("alice@pam"), bob = Userid::parse("bob@pam");
   std::string token = make_csrf_token(secret, alice);
   auto verify = [&](const Userid& user, std::string_view some) {

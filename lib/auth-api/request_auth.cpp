@@ -14,7 +14,7 @@ using identity::Userid;
 
 struct Context {
   AuthKeyring keyring;
-  AuthKey csrf_secret;
+  keys::Key csrf_secret;
 };
 std::optional<Context> context;
 
@@ -68,7 +68,7 @@ void init_auth(bool privileged) {
   context.emplace(load_keyring(privileged), load_csrf_secret());
 }
 const AuthKeyring& keyring() { return get_context().keyring; }
-const AuthKey& csrf_secret() { return get_context().csrf_secret; }
+const keys::Key& csrf_secret() { return get_context().csrf_secret; }
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name) {
   for (std::string_view piece : text::split(header, ';')) {

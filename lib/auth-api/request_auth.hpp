@@ -11,7 +11,7 @@ inline constexpr std::string_view kTokenScheme = "ZEKAPIToken";
 // Loads the keys of this process; before the first request. Only the privileged daemon may sign tickets.
 void init_auth(bool privileged);
 const AuthKeyring& keyring();
-const AuthKey& csrf_secret();
+const keys::Key& csrf_secret();
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name);
 // A cookie's values in the order of the headers that hold it.

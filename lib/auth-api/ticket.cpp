@@ -62,20 +62,20 @@ void check_age(std::int64_t time, AgeWindow ages, const char* too_new, const cha
   if (time < now - ages.max) throw Error("{}", too_old);
 }
 
-constexpr const char* kCsrfDigest = "SHA3-256";
+constexpr keys::Scheme kCsrfScheme{.digest = "SHA3-256"};
 
 std::string csrf_data(std::int64_t time, const identity::Userid& user) {
   return fmt::format("{:08X}:{}:", static_cast<std::uint64_t>(time), user.to_string());
 }
 
-void check_csrf_token(const AuthKey& secret, const identity::Userid& user, std::string_view token, AgeWindow ages) {
+void check_csrf_token(const keys::Key& secret, const identity::Userid& user, std::string_view token, AgeWindow ages) {
   std::vector<std::string_view> parts = text::split(token, ':');
   if (parts.size() != 2) throw Error("format error - wrong number of parts.");
   std::string signature = from_base64(parts[1], "could not base64 decode csrf signature - ");
   std::int64_t time = parse_time(parts[0], "timestamp format error - ");
   std::string data = csrf_data(time, user);
   // Tokens made before an update are still signed the way they were then.
-  if (!secret.verify(signature, data, kCsrfDigest) &&
+  if (!secret.verify(signature, data, kCsrfScheme) &&
       !sys::equal_secrets(signature, sys::sha256(data + secret.hmac_secret())))
     throw Error("invalid signature.");
   check_age(time, ages, "timestamp newer than expected.", "timestamp too old.");
@@ -138,12 +138,12 @@ void verify_terminal_ticket(std::string_view ticket, const AuthKeyring& keyring,
     throw Error("failed to parse contained ticket data: unexpected ticket data, should be empty");
 }
 
-std::string make_csrf_token(const AuthKey& secret, const identity::Userid& user) {
+std::string make_csrf_token(const keys::Key& secret, const identity::Userid& user) {
   std::int64_t now = sys::epoch_i64();
-  return fmt::format("{:08X}:{}", now, base64(secret.sign(csrf_data(now, user), kCsrfDigest)));
+  return fmt::format("{:08X}:{}", now, base64(secret.sign(csrf_data(now, user), kCsrfScheme)));
 }
 
-void verify_csrf_prevention_token(const AuthKey& secret, const identity::Userid& user, std::string_view token,
+void verify_csrf_prevention_token(const keys::Key& secret, const identity::Userid& user, std::string_view token,
                                   AgeWindow ages) {
   try {
     check_csrf_token(secret, user, token, ages);

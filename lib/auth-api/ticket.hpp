@@ -49,8 +49,8 @@ std::string terminal_binding(const identity::Userid& user, std::string_view path
 void verify_terminal_ticket(std::string_view ticket, const AuthKeyring& keyring, std::string_view binding);
 
 // Browsers send it with every request that changes something.
-std::string make_csrf_token(const AuthKey& secret, const identity::Userid& user);
-void verify_csrf_prevention_token(const AuthKey& secret, const identity::Userid& user, std::string_view token,
+std::string make_csrf_token(const keys::Key& secret, const identity::Userid& user);
+void verify_csrf_prevention_token(const keys::Key& secret, const identity::Userid& user, std::string_view token,
                                   AgeWindow ages);
 
 }  // namespace auth_api

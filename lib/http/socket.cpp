@@ -10,6 +10,8 @@
 #include <sys/socket.h>
 #include <system_error>
 
+#include "keys/openssl.hpp"
+
 namespace http {
 
 namespace asio = boost::asio;
@@ -66,13 +68,7 @@ static void forget_tls_errors() {
   if (ERR_peek_error() != 0) ERR_clear_error();  // clearing is slow, and hardly ever needed
 }
 
-std::string take_tls_error() {
-  const auto code = ERR_peek_error();
-  std::array<char, 256> text{};
-  ERR_error_string_n(code, text.data(), text.size());
-  ERR_clear_error();
-  return code ? text.data() : "the connection was closed";
-}
+std::string take_tls_error() { return ERR_peek_error() ? keys::take_openssl_error() : "the connection was closed"; }
 
 // OpenSSL's own socket writer raises SIGPIPE when the peer has gone.
 static const BIO_METHOD* quiet_socket() {

@@ -3,11 +3,12 @@
 #include <fstream>
 #include <iterator>
 #include <openssl/err.h>
-#include <openssl/pem.h>
 #include <openssl/ssl.h>
 #include <system_error>
 
 #include "http/socket.hpp"
+#include "keys/key.hpp"
+#include "keys/openssl.hpp"
 #include "text/error.hpp"
 #include "text/quote.hpp"
 
@@ -44,19 +45,14 @@ std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key,
   SSL_CTX_set_options(tls, SSL_OP_CRYPTOPRO_TLSEXT_BUG | SSL_OP_NO_COMPRESSION | SSL_OP_TLSEXT_PADDING |
                                SSL_OP_SAFARI_ECDHE_ECDSA_BUG | SSL_OP_NO_RENEGOTIATION);
   check(SSL_CTX_set_min_proto_version(tls, TLS1_2_VERSION), kFailed);
-  std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> group(EVP_PKEY_CTX_new_id(EVP_PKEY_DH, nullptr),
-                                                                    EVP_PKEY_CTX_free);
+  const keys::Owned<EVP_PKEY_CTX> group(EVP_PKEY_CTX_new_id(EVP_PKEY_DH, nullptr));
   EVP_PKEY* parameters = nullptr;
   check(group && EVP_PKEY_paramgen_init(group.get()) > 0 && EVP_PKEY_CTX_set_dh_nid(group.get(), NID_ffdhe2048) > 0 &&
             EVP_PKEY_paramgen(group.get(), &parameters) > 0 && SSL_CTX_set0_tmp_dh_pkey(tls, parameters),
         kFailed);
   check(SSL_CTX_set_cipher_list(tls, kTls12Ciphers) && SSL_CTX_set_ciphersuites(tls, kTls13Suites), kFailed);
 
-  const std::string pem = read_file(key, "Failed to read from private key file ");
-  std::unique_ptr<BIO, decltype(&BIO_free)> bytes(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())), BIO_free);
-  std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)> private_key(
-      PEM_read_bio_PrivateKey(bytes.get(), nullptr, nullptr, const_cast<char*>("")), EVP_PKEY_free);  // never asks
-  if (!private_key) throw Error("{}", take_tls_error());
+  const auto private_key = keys::Key::private_key_from_pem(read_file(key, "Failed to read from private key file "));
   check(SSL_CTX_use_PrivateKey(tls, private_key.get()), "failed to set tls acceptor private key file");
   read_file(certificate, "Failed to open certificate at ");
   check(SSL_CTX_use_certificate_chain_file(tls, certificate.c_str()),

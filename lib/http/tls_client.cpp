@@ -1,10 +1,9 @@
 #include "http/tls_client.hpp"
 
-#include <array>
-#include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
 #include "http/connector.hpp"
+#include "keys/certificate.hpp"
 #include "logging/log.hpp"
 #include "text/base64.hpp"
 
@@ -13,27 +12,13 @@ namespace {
 
 constexpr const char* kCiphers = "DEFAULT:!aNULL:!eNULL:!MD5:!3DES:!DES:!RC4:!IDEA:!SEED:!aDSS:!SRP:!PSK";
 
-Fingerprint fingerprint_of(const X509* certificate) {
-  std::array<unsigned char, EVP_MAX_MD_SIZE> digest{};
-  unsigned size = 0;
-  if (!certificate || !X509_digest(certificate, EVP_sha256(), digest.data(), &size))
-    throw Error("error calculating certificate fingerprint: {}", take_tls_error());
-  return Fingerprint(std::string(digest.begin(), digest.begin() + size));
-}
-
-std::string pem_of(const X509* certificate) {
-  std::unique_ptr<BIO, decltype(&BIO_free)> text(BIO_new(BIO_s_mem()), BIO_free);
-  if (!text || !PEM_write_bio_X509(text.get(), certificate)) throw Error("{}", take_tls_error());
-  char* begin = nullptr;
-  const auto size = BIO_get_mem_data(text.get(), &begin);
-  return {begin, static_cast<std::size_t>(size)};
-}
+Fingerprint fingerprint_of(const X509* certificate) { return Fingerprint(keys::certificate_digest(certificate)); }
 
 // Judges a certificate that doesn't verify. `failed` may belong to an authority that the server sent along: the pin
 // then still counts for the server's own.
 bool accepts(const TlsOptions& options, const X509* own, const X509* failed) {
   if (options.probe) {
-    options.probe(pem_of(own));
+    options.probe(keys::certificate_to_pem(own));
     return true;
   }
   if (!options.fingerprint) return false;

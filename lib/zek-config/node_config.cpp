@@ -3,6 +3,8 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 
+#include "keys/openssl.hpp"
+
 namespace zek_config {
 namespace {
 
@@ -11,9 +13,7 @@ void check_ciphers(const NodeConfig& config) {
   std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> trial(SSL_CTX_new(TLS_method()), SSL_CTX_free);
   if (!trial || (config.ciphers_tls_1_3 && !SSL_CTX_set_ciphersuites(trial.get(), config.ciphers_tls_1_3->c_str())) ||
       (config.ciphers_tls_1_2 && !SSL_CTX_set_cipher_list(trial.get(), config.ciphers_tls_1_2->c_str()))) {
-    char text[256];
-    ERR_error_string_n(ERR_get_error(), text, sizeof text);
-    throw Error(std::string(text));
+    throw Error(keys::take_openssl_error());
   }
 }
 

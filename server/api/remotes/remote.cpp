@@ -2,7 +2,7 @@
 #include "server/api/remotes/remote.hpp"
 
 #include "access-control/user_info.hpp"
-#include "acme/certificate_info.hpp"
+#include "keys/certificate_info.hpp"
 #include "server/api/remotes/changes.hpp"
 #include "server/connections.hpp"
 #include "vxq-client/vxq_client.hpp"
@@ -61,7 +61,7 @@ Async<JsonValue> probe_certificate(ProbeCertificate parameters, RpcEnvironment) 
     throw Error::http(404, "node {} not configured for remote {}", parameters.node, parameters.id);
   const auto untrusted = co_await client::probe_tls_certificate(server::kind_of(remote), {.host = parameters.node});
   if (!untrusted) co_return "TrustedCertificate";
-  co_return JsonValue{{"UntrustedCertificate", schema::to_value(acme::certificate_info_from_pem("", *untrusted))}};
+  co_return JsonValue{{"UntrustedCertificate", schema::to_value(keys::certificate_info_from_pem("", *untrusted))}};
 }
 
 constexpr Permission kMayRead = privilege("resource/{id}", access_control::kResourceAudit);

@@ -1,15 +1,15 @@
-#include "acme/certificate_info.hpp"
+#include "keys/certificate_info.hpp"
 
-#include <array>
 #include <fmt/ranges.h>
 #include <openssl/pem.h>
 
-#include "acme/openssl.hpp"
+#include "keys/certificate.hpp"
+#include "keys/openssl.hpp"
 #include "text/utf8.hpp"
 
 using namespace schema;
 
-namespace acme {
+namespace keys {
 
 static constexpr Fields kFields{
     field<&CertificateInfo::filename>("filename", "Certificate file name."),
@@ -27,7 +27,7 @@ constinit const RecordOf<CertificateInfo> CertificateInfo::record{"CertificateIn
 
 namespace {
 
-void require(bool good) { acme::require(good, "unable to read certificate"); }
+void require(bool good) { keys::require(good, "unable to read certificate"); }
 
 std::string name_text(const X509_NAME* name) {
   std::string text;
@@ -77,12 +77,6 @@ std::vector<std::string> alternative_names(const X509* certificate) {
   return texts;
 }
 
-std::string fingerprint(const X509* certificate) {
-  std::array<unsigned char, 32> digest;
-  require(X509_digest(certificate, EVP_sha256(), digest.data(), nullptr) == 1);
-  return fmt::format("{:02x}", fmt::join(digest, ":"));
-}
-
 std::optional<std::int64_t> epoch(const ASN1_TIME* time) {
   std::tm parts{};
   if (ASN1_TIME_to_tm(time, &parts) != 1) return std::nullopt;
@@ -94,14 +88,14 @@ std::optional<std::int64_t> epoch(const ASN1_TIME* time) {
 
 CertificateInfo certificate_info_from_pem(std::string filename, std::string pem) {
   if (!text::is_utf8(pem)) throw Error("certificate in {} is not a valid PEM file", filename);
-  const Owned<BIO> in(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
-  const Owned<X509> certificate(PEM_read_bio_X509(in.get(), nullptr, nullptr, nullptr));
+  const Owned<X509> certificate(PEM_read_bio_X509(read_from(pem).get(), nullptr, nullptr, nullptr));
   require(certificate != nullptr);
   const EVP_PKEY* key = X509_get0_pubkey(certificate.get());
   require(key != nullptr);
+  const std::string digest = certificate_digest(certificate.get());
   const char* type = OBJ_nid2ln(EVP_PKEY_get_base_id(key));
   return {.filename = std::move(filename),
-          .fingerprint = fingerprint(certificate.get()),
+          .fingerprint = fmt::format("{:02x}", fmt::join(std::span(bytes(digest), digest.size()), ":")),
           .issuer = name_text(X509_get_issuer_name(certificate.get())),
           .notafter = epoch(X509_get0_notAfter(certificate.get())),
           .notbefore = epoch(X509_get0_notBefore(certificate.get())),
@@ -112,4 +106,4 @@ CertificateInfo certificate_info_from_pem(std::string filename, std::string pem)
           .subject = name_text(X509_get_subject_name(certificate.get()))};
 }
 
-}  // namespace acme
+}  // namespace keys

@@ -2,7 +2,7 @@
 #pragma once
 #include "schema/record.hpp"
 
-namespace acme {
+namespace keys {
 
 struct CertificateInfo {
   std::string filename;
@@ -21,4 +21,4 @@ struct CertificateInfo {
 // Describes the first certificate of the PEM text. The file name is a label.
 CertificateInfo certificate_info_from_pem(std::string filename, std::string pem);
 
-}  // namespace acme
+}  // namespace keys
