@@ -6,18 +6,51 @@
 #include "server/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/host.hpp"
+#include "sys/lock.hpp"
 #include "sys/read.hpp"
-#include "text/error.hpp"
+#include "text/system_error.hpp"
 
 namespace server {
 namespace {
 
-void write_file(const char* path, const std::string& content, std::string_view what) {
+namespace fs = std::filesystem;
+
+constexpr const char* kPreparedKeyFile = "/etc/quorvex-fleet-console/auth/api.key.new";
+
+sys::FileLockGuard lock_certificate() {
+  return sys::open_file_locked("/etc/quorvex-fleet-console/auth/api.lck", std::chrono::seconds(10),
+                               sys::LockKind::kExclusive, sys::get_priv_create_options());
+}
+
+void prepare(const char* path, const std::string& content, std::string_view what) {
   try {
     sys::replace_file_atomically(path, content, sys::get_priv_api_readable_create_options(), true);
   } catch (const Error& error) {
     throw Error("error writing certificate {} - {}", what, error.message());
   }
+}
+
+void put_in_place(const char* prepared, const char* path) {
+  if (rename(prepared, path) != 0) throw Error("unable to replace {} - {}", path, text::system_error(errno));
+}
+
+void drop_prepared() {
+  std::error_code ignored;
+  fs::remove(kPreparedKeyFile, ignored);
+  fs::remove(kPreparedCertificateFile, ignored);
+}
+
+bool exists(const char* path) {
+  std::error_code ignored;
+  return fs::exists(path, ignored);
+}
+
+// With the lock held. Where the key was still put in place, the certificate follows it; otherwise the old pair stays.
+void finish_or_undo() {
+  if (exists(kPreparedCertificateFile) &&
+      keys::belong_together({sys::read_file(kPreparedCertificateFile), sys::read_file(kCertificateKeyFile)}))
+    put_in_place(kPreparedCertificateFile, kCertificateFile);
+  drop_prepared();
 }
 
 // The last line counts. The root domain, ".", stands for none.
@@ -33,15 +66,28 @@ std::optional<std::string> read_search_domain() {
 }  // namespace
 
 void write_api_certificate_files(const keys::CertificatePair& pair) {
-  write_file(kCertificateKeyFile, pair.private_key, "private key");
-  write_file(kCertificateFile, pair.certificate, "file");
+  const auto lock = lock_certificate();
+  finish_or_undo();
+  try {
+    prepare(kPreparedKeyFile, pair.private_key, "private key");
+    prepare(kPreparedCertificateFile, pair.certificate, "file");
+    put_in_place(kPreparedKeyFile, kCertificateKeyFile);
+  } catch (...) {
+    drop_prepared();
+    throw;
+  }
+  put_in_place(kPreparedCertificateFile, kCertificateFile);
+}
+
+void finish_interrupted_replacement() {
+  if (!exists(kPreparedKeyFile) && !exists(kPreparedCertificateFile)) return;
+  const auto lock = lock_certificate();
+  finish_or_undo();
 }
 
 void regenerate_self_signed_certificate(bool force) {
-  std::error_code ignored;
-  if (!force && std::filesystem::exists(kCertificateKeyFile, ignored) &&
-      std::filesystem::exists(kCertificateFile, ignored))
-    return;
+  finish_interrupted_replacement();
+  if (!force && exists(kCertificateKeyFile) && exists(kCertificateFile)) return;
   write_api_certificate_files(
       keys::create_self_signed_certificate("Quorvex Fleet Console", sys::nodename(), read_search_domain()));
 }

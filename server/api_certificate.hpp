@@ -8,8 +8,15 @@ namespace server {
 inline constexpr const char* kCertificateFile = "/etc/quorvex-fleet-console/auth/api.pem";
 inline constexpr const char* kCertificateKeyFile = "/etc/quorvex-fleet-console/auth/api.key";
 
-// The key first. The daemon goes on with the old pair until it is told to reload.
+// Where a replacement was interrupted, the certificate that fits the key may still be here.
+inline constexpr const char* kPreparedCertificateFile = "/etc/quorvex-fleet-console/auth/api.pem.new";
+
+// Both files or none, also when the disk is full or the process dies. The daemon goes on with the old pair until it is
+// told to reload.
 void write_api_certificate_files(const keys::CertificatePair& pair);
+
+// What a process that died has left half done.
+void finish_interrupted_replacement();
 
 // Keeps what exists unless forced.
 void regenerate_self_signed_certificate(bool force);

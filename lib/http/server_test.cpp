@@ -299,7 +299,7 @@ class TlsTest : public ServerTest {
     folder_ = testing::TempDir() + "http-tls-test-" + std::to_string(::getpid());
     std::filesystem::create_directories(folder_);
     make_certificate("first");
-    tls_ = std::make_shared<TlsAcceptorSlot>(folder_ / "key", folder_ / "pem");
+    tls_ = std::make_shared<TlsAcceptorSlot>(folder_ / "key", folder_ / "pem", folder_ / "next");
     start(tls_);
   }
   void TearDown() override {
@@ -342,9 +342,12 @@ TEST_F(TlsTest, ExchangesItsCertificate) {
 
   const auto failure = [this] { return outcome([&] { tls_->reload(); }); };
   std::filesystem::copy(folder_ / "key", folder_ / "saved");
+  std::filesystem::copy(folder_ / "pem", folder_ / "fitting");
   make_certificate("third");
   std::filesystem::rename(folder_ / "saved", folder_ / "key");
   EXPECT_EQ(failure(), "private key does not match certificate");
+  std::filesystem::rename(folder_ / "fitting", folder_ / "next");
+  EXPECT_EQ(failure(), "no error");
   std::filesystem::remove(folder_ / "key");
   EXPECT_THAT(failure(), StartsWith("Failed to read from private key file \""));
   EXPECT_EQ(connect().certificate_name(), "second");

@@ -7,6 +7,7 @@
 #include <system_error>
 
 #include "http/socket.hpp"
+#include "keys/certificate.hpp"
 #include "keys/key.hpp"
 #include "keys/openssl.hpp"
 #include "text/error.hpp"
@@ -35,8 +36,8 @@ std::string read_file(const std::filesystem::path& path, const char* message) {
   return content;
 }
 
-std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key,
-                                             const std::filesystem::path& certificate) {
+std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key, const std::filesystem::path& certificate,
+                                             const std::filesystem::path& next) {
   ERR_clear_error();
   constexpr const char* kFailed = "failed to create TLS acceptor";
   std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_method()), SSL_CTX_free);
@@ -52,10 +53,12 @@ std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key,
         kFailed);
   check(SSL_CTX_set_cipher_list(tls, kTls12Ciphers) && SSL_CTX_set_ciphersuites(tls, kTls13Suites), kFailed);
 
-  const auto private_key = keys::Key::private_key_from_pem(read_file(key, "Failed to read from private key file "));
+  const std::string pem = read_file(key, "Failed to read from private key file ");
+  const auto private_key = keys::Key::private_key_from_pem(pem);
   check(SSL_CTX_use_PrivateKey(tls, private_key.get()), "failed to set tls acceptor private key file");
-  read_file(certificate, "Failed to open certificate at ");
-  check(SSL_CTX_use_certificate_chain_file(tls, certificate.c_str()),
+  const bool current = keys::belong_together({read_file(certificate, "Failed to open certificate at "), pem});
+  const bool only_next = !current && exists(next) && keys::belong_together({read_file(next, ""), pem});
+  check(SSL_CTX_use_certificate_chain_file(tls, (only_next ? next : certificate).c_str()),
         "failed to set tls acceptor certificate chain file");
   check(SSL_CTX_check_private_key(tls), "private key does not match certificate");
   return context;
@@ -63,11 +66,15 @@ std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key,
 
 }  // namespace
 
-TlsAcceptorSlot::TlsAcceptorSlot(std::filesystem::path key, std::filesystem::path certificate)
-    : key_(std::move(key)), certificate_(std::move(certificate)), context_(create_tls_acceptor(key_, certificate_)) {}
+TlsAcceptorSlot::TlsAcceptorSlot(std::filesystem::path key, std::filesystem::path certificate,
+                                 std::filesystem::path next)
+    : key_(std::move(key)),
+      certificate_(std::move(certificate)),
+      next_(std::move(next)),
+      context_(create_tls_acceptor(key_, certificate_, next_)) {}
 
 void TlsAcceptorSlot::reload() {
-  auto fresh = create_tls_acceptor(key_, certificate_);
+  auto fresh = create_tls_acceptor(key_, certificate_, next_);
   std::lock_guard lock(mutex_);
   context_.swap(fresh);
 }

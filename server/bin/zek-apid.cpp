@@ -39,7 +39,8 @@ Async<void> run() {
                      {"docs", "/usr/share/doc/quorvex-fleet-console/html"},
                      {"geojson", "/usr/share/quorvex-geojson-data"}};
 
-  auto tls = std::make_shared<http::TlsAcceptorSlot>(server::kCertificateKeyFile, server::kCertificateFile);
+  auto tls = std::make_shared<http::TlsAcceptorSlot>(server::kCertificateKeyFile, server::kCertificateFile,
+                                                     server::kPreparedCertificateFile);
   commands.register_command("reload-certificate", [tls](const JsonValue*) {
     logging::info("reloading certificate");
     try {

@@ -7,6 +7,7 @@
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
 #include "rest-server/rest.hpp"
+#include "server/api_certificate.hpp"
 #include "server/setup.hpp"
 #include "server/startup.hpp"
 #include "sys/users.hpp"
@@ -34,6 +35,7 @@ Async<void> run() {
   auth_api::init_auth(true);
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   server::keep_index_page_present();
+  server::finish_interrupted_replacement();
   auto config = server::make_api_config(router::RpcEnvironmentType::privileged_daemon, commands);
   config->trust_forwarded = true;
   server::start_control(std::move(commands), server::kPrivilegedPidFile);
