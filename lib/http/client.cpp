@@ -6,6 +6,9 @@
 #include "http/deflate.hpp"
 #include "http/exchange.hpp"
 #include "http/idle.hpp"
+#include "http/websocket.hpp"
+#include "sys/password.hpp"
+#include "text/base64.hpp"
 #include "text/quote.hpp"
 
 namespace http {
@@ -39,18 +42,23 @@ Async<std::optional<Response>> try_kept(std::shared_ptr<Socket> socket, const Re
   co_return decode_content_encoding(std::move(*response));
 }
 
-Async<Response> send_with(std::shared_ptr<const SimpleClientOptions> options, Request request) {
+// Makes the request ready for its server, or for the proxy before it.
+Server address(Request& request, const SimpleClientOptions& options) {
   Url url = parse_url(request.target);
   if (url.scheme != "https" && url.scheme != "http") throw Error("can't send a request to '{}'", url.scheme);
   const bool tls = url.scheme == "https";
-  const Server server{tls, url.authority.host, url.authority.port.value_or(tls ? 443 : 80)};
-  const bool forwarded = is_forwarded(server, *options);
+  Server server{tls, url.authority.host, url.authority.port.value_or(tls ? 443 : 80)};
+  const bool forwarded = is_forwarded(server, options);
   request.target = forwarded ? server.url() + url.target.substr(1) : url.target;
   if (!request.headers.find("Host")) request.headers.add("Host", url.authority.port ? server.authority() : server.host);
-  request.headers.set("User-Agent", options->agent);
-  if (forwarded && options->proxy->credentials)
-    request.headers.set("Proxy-Authorization", basic_authorization(*options->proxy->credentials));
+  request.headers.set("User-Agent", options.agent);
+  if (forwarded && options.proxy->credentials)
+    request.headers.set("Proxy-Authorization", basic_authorization(*options.proxy->credentials));
+  return server;
+}
 
+Async<Response> send_with(std::shared_ptr<const SimpleClientOptions> options, Request request) {
+  const Server server = address(request, *options);
   auto& idle = IdleConnections::on(co_await asio::this_coro::executor);
   const IdleConnections::Key key{options, server};
   const auto release = [&idle, key](std::shared_ptr<Socket> socket) { idle.keep(key, std::move(socket)); };
@@ -66,12 +74,31 @@ Async<Response> send_with(std::shared_ptr<const SimpleClientOptions> options, Re
   co_return decode_content_encoding(co_await exchange(std::move(socket), std::move(request), kSilence, release));
 }
 
+Async<std::shared_ptr<Stream>> open_websocket_with(std::shared_ptr<const SimpleClientOptions> options,
+                                                   Request request) {
+  const Server server = address(request, *options);
+  request.headers.add("Sec-WebSocket-Version", "13");
+  request.headers.add("Sec-WebSocket-Key", text::to_base64(sys::random_byte_vec(16)));
+  auto socket = co_await open_connection(server, options);
+  co_await upgrade(*socket, std::move(request), "websocket", kSilence);
+  co_return std::make_shared<WebSocket>(std::move(socket), WebSocket::Side::client);
+}
+
 }  // namespace
 
 SimpleHttpClient::SimpleHttpClient(SimpleClientOptions options)
     : options_(std::make_shared<const SimpleClientOptions>(std::move(options))) {}
 
 Async<Response> SimpleHttpClient::send(Request request) const { return send_with(options_, std::move(request)); }
+
+Async<std::shared_ptr<Stream>> SimpleHttpClient::open_websocket(Request request) const {
+  return open_websocket_with(options_, std::move(request));
+}
+
+Async<std::shared_ptr<Stream>> open_stream(std::string host, std::uint16_t port) {
+  co_return co_await open_connection({.tls = false, .host = std::move(host), .port = port},
+                                     std::make_shared<SimpleClientOptions>());
+}
 
 Async<Response> send_over_unix_socket(std::string path, Request request) {
   if (path.empty() || path.front() == '\0') throw Error("empty path for unix socket");

@@ -34,6 +34,9 @@ class SimpleHttpClient {
   // at most, before the head and between the pieces of the body; limits for the whole answer are the caller's.
   Async<Response> send(Request request) const;
 
+  // A websocket to the server, on a connection of its own.
+  Async<std::shared_ptr<Stream>> open_websocket(Request request) const;
+
  private:
   std::shared_ptr<const SimpleClientOptions> options_;
 };
@@ -41,5 +44,8 @@ class SimpleHttpClient {
 // Sends one request over a connection of its own to a unix socket. Both bodies are streamed and nothing limits the
 // time: it is for the other daemon of this machine.
 Async<Response> send_over_unix_socket(std::string path, Request request);
+
+// A connection for another protocol.
+Async<std::shared_ptr<Stream>> open_stream(std::string host, std::uint16_t port);
 
 }  // namespace http

@@ -80,10 +80,15 @@ Async<void> send_streamed(std::shared_ptr<Socket> socket, std::string head, Body
 
 }  // namespace
 
-Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, std::optional<Clock::duration> silence,
-                         Release release) {
+static std::string head_of(const Request& request) {
   std::string head = fmt::format("{} {} HTTP/1.1\r\n", request.method, request.target);
   append_headers(head, request.headers);
+  return head;
+}
+
+Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, std::optional<Clock::duration> silence,
+                         Release release) {
+  std::string head = head_of(request);
   if (!release) head += "Connection: close\r\n";
 
   const bool to_head = request.method == "HEAD";
@@ -108,6 +113,16 @@ Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, std::o
   const auto size = incoming.size();
   response.body = Body(std::move(answer), size);
   co_return response;
+}
+
+Async<void> upgrade(Socket& socket, Request request, std::string_view protocol, Clock::duration silence) {
+  co_await socket.write(fmt::format("{}Connection: Upgrade\r\nUpgrade: {}\r\n\r\n", head_of(request), protocol));
+  socket.read_until(Clock::now() + silence);
+  IncomingResponse incoming;
+  if (!co_await incoming.read_head(socket)) throw Error("the connection was closed before an answer came");
+  if (incoming.status != 101)
+    throw Error("server didn't upgrade: {} {}", incoming.status, reason_phrase(incoming.status));
+  socket.read_until(Socket::kForever);
 }
 
 }  // namespace http

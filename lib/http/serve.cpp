@@ -151,6 +151,7 @@ Async<void> run_upgrade(decltype(Response::upgrade) upgrade, std::shared_ptr<Soc
   const Closing closing{socket};
   try {
     co_await upgrade(socket);
+    co_await close_gently(*socket);
   } catch (const std::exception&) {
     // Either side may end such a connection at any time.
   }
