@@ -100,6 +100,11 @@ Async<std::shared_ptr<Stream>> open_stream(std::string host, std::uint16_t port)
                                      std::make_shared<SimpleClientOptions>());
 }
 
+Async<std::shared_ptr<Stream>> adopt_stream(int socket) {
+  co_return std::make_shared<Socket>(
+      Socket::Handle(co_await asio::this_coro::executor, asio::generic::stream_protocol(AF_INET, 0), socket));
+}
+
 Async<Response> send_over_unix_socket(std::string path, Request request) {
   if (path.empty() || path.front() == '\0') throw Error("empty path for unix socket");
   auto handle = co_await connect_to(asio::local::stream_protocol::endpoint(path));

@@ -45,7 +45,8 @@ class SimpleHttpClient {
 // time: it is for the other daemon of this machine.
 Async<Response> send_over_unix_socket(std::string path, Request request);
 
-// A connection for another protocol.
+// Connections for other protocols: a new one, and a socket that is connected already.
 Async<std::shared_ptr<Stream>> open_stream(std::string host, std::uint16_t port);
+Async<std::shared_ptr<Stream>> adopt_stream(int socket);
 
 }  // namespace http

@@ -1,0 +1,32 @@
+// The network configuration of this host. Changes are collected in a pending copy of the interfaces file, which
+// replaces the file when they are applied; until then everybody reads the pending copy. All this blocks.
+#pragma once
+#include <functional>
+
+#include "network/interface.hpp"
+
+namespace network {
+
+inline constexpr const char* kInterfacesFile = "/etc/network/interfaces";
+inline constexpr const char* kPendingFile = "/etc/network/interfaces.new";
+
+struct CurrentConfig {
+  NetworkConfig config;
+  std::string digest;  // of the text, as 64 hexadecimal digits
+};
+CurrentConfig read_network_config();
+
+// Changes the pending copy, unless its text has another digest than its editor saw.
+void edit_network_config(const std::optional<std::string>& digest, const std::function<void(NetworkConfig&)>& change);
+
+// What the pending changes are, as a unified diff; empty where there are none.
+std::string network_config_changes();
+
+// Both return whether there were changes. They can't be applied once somebody else has changed the interfaces file.
+bool apply_network_config();
+bool revert_network_config();
+
+void check_ifupdown2_installed();
+void network_reload();  // brings the interfaces into the state that the file describes
+
+}  // namespace network

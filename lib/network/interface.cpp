@@ -1,0 +1,47 @@
+#include "network/interface.hpp"
+
+#include <re2/re2.h>
+
+#include "text/number.hpp"
+
+namespace network {
+namespace {
+
+struct VlanName {
+  std::string device, id;
+};
+
+VlanName split_vlan_name(const std::string& name) {
+  static constexpr text::Regex kPattern(R"(^(\S+)\.(\d+)|vlan(\d+)$)");
+  VlanName parts;
+  std::string only_id;
+  re2::RE2::PartialMatch(name, kPattern.compiled(), &parts.device, &parts.id, &only_id);
+  if (parts.id.empty()) parts.id = only_id;
+  return parts;
+}
+
+}  // namespace
+
+Interface& NetworkConfig::lookup(const std::string& name) {
+  const auto found = interfaces.find(name);
+  if (found == interfaces.end()) throw Error("interface '{}' does not exist.", name);
+  return found->second;
+}
+
+std::string display_name(InterfaceType type) {
+  std::string name(schema::name_of(type));
+  name[0] = static_cast<char>(name[0] - 'a' + 'A');
+  return name;
+}
+
+std::optional<std::uint16_t> vlan_id_from_name(const std::string& name) {
+  const auto id = text::to_unsigned(split_vlan_name(name).id);
+  return id && *id <= UINT16_MAX ? std::optional(static_cast<std::uint16_t>(*id)) : std::nullopt;
+}
+
+std::optional<std::string> vlan_raw_device_from_name(const std::string& name) {
+  std::string device = split_vlan_name(name).device;
+  return device.empty() ? std::nullopt : std::optional(std::move(device));
+}
+
+}  // namespace network

@@ -1,0 +1,95 @@
+// One network interface of this host as its configuration describes it, and the whole configuration.
+#pragma once
+#include <map>
+#include <string>
+#include <vector>
+
+#include "schema/enumeration.hpp"
+
+namespace network {
+
+enum class InterfaceType { loopback, eth, bridge, bond, vlan, alias, unknown };
+enum class ConfigMethod { manual, fixed, dhcp, loopback };
+enum class BondMode { balance_rr, active_backup, balance_xor, broadcast, lacp, balance_tlb, balance_alb };
+enum class BondHashPolicy { layer2, layer2_3, layer3_4 };
+
+struct Interface {
+  std::string name;
+  InterfaceType type = InterfaceType::unknown;
+  bool autostart = false;
+  std::optional<ConfigMethod> method, method6;
+  std::optional<std::string> cidr, gateway, cidr6, gateway6;
+  std::vector<std::string> options, options6;  // further lines of the file, as they stand there
+  std::optional<std::string> comments, comments6;
+  std::optional<std::uint64_t> mtu;
+  std::optional<std::vector<std::string>> bridge_ports;
+  std::optional<bool> bridge_vlan_aware;
+  std::optional<std::uint16_t> vlan_id;
+  std::optional<std::string> vlan_raw_device;
+  std::optional<std::vector<std::string>> slaves;
+  std::optional<BondMode> bond_mode;
+  std::optional<std::string> bond_primary;
+  std::optional<BondHashPolicy> bond_xmit_hash_policy;
+
+  // What the kernel says about it now.
+  bool active = false;
+  std::vector<std::string> altnames;
+};
+
+struct NetworkConfig {
+  enum class Kind { interface, comment, option };
+  struct Item {
+    Kind kind;
+    std::string text;  // the interface's name, the comment without its mark, or the line
+    bool operator==(const Item&) const = default;
+  };
+
+  std::vector<Item> order;  // what stands in the file one after the other; new interfaces follow at its end
+  std::map<std::string, Interface> interfaces;
+
+  Interface& lookup(const std::string& name);
+};
+
+std::string display_name(InterfaceType type);  // as messages show it: Bridge
+
+// eth0.100 is VLAN 100 on eth0, and vlan100 is it on some device.
+std::optional<std::uint16_t> vlan_id_from_name(const std::string& name);
+std::optional<std::string> vlan_raw_device_from_name(const std::string& name);
+
+}  // namespace network
+
+template <>
+struct schema::describe<network::InterfaceType> {
+  static constexpr auto words = enumeration({{"loopback", "Loopback"},
+                                             {"eth", "Physical Ethernet device"},
+                                             {"bridge", "Linux Bridge"},
+                                             {"bond", "Linux Bond"},
+                                             {"vlan", "Linux VLAN (eth.10)"},
+                                             {"alias", "Interface Alias (eth:1)"},
+                                             {"unknown", "Unknown interface type"}});
+};
+
+template <>
+struct schema::describe<network::ConfigMethod> {
+  static constexpr auto words = enumeration({{"manual", "Configuration is done manually using other tools"},
+                                             {"static", "Define interfaces with statically allocated addresses."},
+                                             {"dhcp", "Obtain an address via DHCP"},
+                                             {"loopback", "Define the loopback interface."}});
+};
+
+template <>
+struct schema::describe<network::BondMode> {
+  static constexpr auto words = enumeration({{"balance-rr", "Round-robin policy"},
+                                             {"active-backup", "Active-backup policy"},
+                                             {"balance-xor", "XOR policy"},
+                                             {"broadcast", "Broadcast policy"},
+                                             {"802.3ad", "IEEE 802.3ad Dynamic link aggregation"},
+                                             {"balance-tlb", "Adaptive transmit load balancing"},
+                                             {"balance-alb", "Adaptive load balancing"}});
+};
+
+template <>
+struct schema::describe<network::BondHashPolicy> {
+  static constexpr auto words =
+      enumeration({{"layer2", "Layer 2"}, {"layer2+3", "Layer 2+3"}, {"layer3+4", "Layer 3+4"}});
+};

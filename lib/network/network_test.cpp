@@ -1,0 +1,203 @@
+#include <gmock/gmock.h>
+#include <set>
+
+#include "json/reader.hpp"
+#include "network/addresses.hpp"
+#include "network/interfaces_file.hpp"
+#include "network/rules.hpp"
+#include "sys/command.hpp"
+#include "sys/file.hpp"
+#include "sys/testing.hpp"
+#include "text/testing.hpp"
+#include "text/utf8.hpp"
+
+namespace network {
+namespace {
+
+const LinkTable kLinks = {{"eth0", {"eth0", "UP", {"enp1s0"}, true}}, {"eth1", {"eth1", "DOWN", {}, true}}};
+
+// What ifupdown2 makes of a file: the values of each attribute of each interface, and `auto`.
+using Attributes = std::map<std::string, std::multiset<std::string>>;
+std::map<std::string, Attributes> query(const std::string& text) {
+  const sys::TemporaryDirectory folder;
+  const std::string path = folder / "interfaces";
+  sys::replace_file_atomically(path, text, {}, false);
+  const JsonValue answer = json::parse(sys::run_command({.arguments = {"ifquery", "-a", "-o", "json", "-i", path}}));
+  std::map<std::string, Attributes> interfaces;
+  for (const JsonValue& stanza : answer) {
+    Attributes& attributes = interfaces[stanza["name"]];
+    for (const auto& [name, value] : stanza["config"].items()) {
+      if (value.is_string()) attributes[name].insert(value.get<std::string>());
+      if (value.is_array()) attributes[name].insert(value.begin(), value.end());
+    }
+    // The console writes the length of the prefix in place of a mask.
+    if (attributes.contains("netmask"))
+      attributes["address"] = {*attributes["address"].begin() + "/" +
+                               std::to_string(*prefix_of_mask(*attributes["netmask"].begin()))};
+    attributes.erase("netmask");
+  }
+  return interfaces;
+}
+
+// Everything that ifupdown2 takes into account stands in one of these files.
+constexpr std::string_view kFiles[] = {
+    R"(# Loopback addresses, and masks in three forms
+auto lo eth0 eth1 eth7
+iface lo inet loopback
+    address 192.0.2.99/32
+source /etc/network/none.d/*
+
+iface eth0 inet static
+    address   192.0.2.2
+    netmask   255.255.255.0
+    gateway   192.0.2.1
+    broadcast 192.0.2.255
+    post-up ip route add 10.0.0.0/8 via 192.0.2.1
+    post-up echo a; \
+       echo b
+# the second card
+iface eth1 inet manual
+    address 198.51.100.2/24
+    mtu 9000
+iface eth1 inet6 static
+    address 2001:db8::2/64
+    accept_ra 0
+)",
+    R"(auto all
+iface lo inet loopback
+iface bond0 inet manual
+    bond_slaves eth0 eth1
+    bond_mode 802.3ad
+    bond-xmit-hash-policy layer2+3
+    bond-miimon 100
+iface bond1 inet manual
+    bond-mode active-backup
+    bond-primary eth2
+iface br0
+    bridge_ports bond0.5 bond0
+    bridge-vlan-aware yes
+    bridge-vids 2-4094
+
+    address 192.0.2.3/24
+    address 2001:db8::3/64
+mtu 1400
+iface bond0.5 inet manual
+iface vlan7 inet static
+    address 192.0.2.4/24
+    vlan-raw-device bond0
+iface services inet static
+    address 192.0.2.5/24
+    vlan_id 9
+    vlan-raw-device bond0
+    iface br1 inet dhcp
+    bridge-ports none
+    bridge-stp off
+)"};
+
+TEST(InterfacesFile, MeansTheSameOnceTheConsoleHasWrittenIt) {
+  for (const std::string_view text : kFiles) {
+    const auto before = query(std::string(text));
+    NetworkConfig config = parse_interfaces(text, {});
+    const std::string written = write_interfaces(config);
+    auto after = query(written);
+    EXPECT_EQ(before, after) << written;
+    EXPECT_EQ(write_interfaces(parse_interfaces(written, {})), written);
+
+    for (const auto& [name, interface] : config.interfaces) {
+      std::multiset<std::string> addresses;
+      for (const auto& cidr : {interface.cidr, interface.cidr6})
+        if (cidr) addresses.insert(*cidr);
+      EXPECT_EQ(addresses, after[name]["address"]) << name;
+    }
+  }
+}
+
+std::string rewritten(std::string_view text) {
+  return outcome([&] { return write_interfaces(parse_interfaces(text, {})); });
+}
+
+TEST(InterfacesFile, IsWrittenInOneForm) {
+  EXPECT_EQ(rewritten("#  one\n#two\n\nauto eth0 eth7\nsource  /etc/network/interfaces.d/*\n"
+                      "iface eth0 inet dhcp\r\n\tpost-up  a  b\n# mine\n\n# three\n\nvlan 5\n  some thing"),
+            "#one\n#two\n\nauto lo\niface lo inet loopback\n\nauto eth7\n\nsource /etc/network/interfaces.d/*\n\n"
+            "auto eth0\niface eth0 inet dhcp\n\tpost-up a b\n#mine\n\n#three\n\nvlan 5\n\n\t some thing\n\n");
+}
+
+TEST(InterfacesFile, SaysWhatItCannotRead) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"auto eth0 inet", R"(line 1: expected Text, got (Inet, "inet"))"},
+      {"\niface eth0 inet ppp", "line 2: unknown iface option ppp"},
+      {"iface eth0 inet\niface eth0 inet", "line 3: inet configuration method already set."},
+      {"iface a\n\taddress 192.0.2.2\n\n", "line 3: missing netmask in '192.0.2.2'"},
+      {"iface a\n\taddress 192.0.2.2\n\tnetmask 33", "line 4: IPv4 mask '33' is out of range (1..32)."},
+      {"iface a\n\taddress 192.0.2.2/0", "line 2: IPv4 mask '0' is out of range (1..32)."},
+      {"iface a\n\taddress 192.0.2.2/024", "line 2: invalid address/mask '192.0.2.2/024'"},
+      {"iface a\n\taddress 1.1.1.1/8\n\taddress 1.1.1.2/8", "line 4: duplicate IPv4 address."},
+      {"iface a\n\tmtu 9000 x", "line 2: expected Newline, got Text"},
+      {"iface a\n\tmtu -1", "line 2: unable to parse mtu value '-1' - invalid digit found in string"},
+      {"iface a\n\tbridge-ports x\n\tbond-slaves y",
+       "line 4: interface type already defined - cannot change from Bridge to Bond"},
+      {"iface a\n\tbond_mode 4", "line 2: invalid bond_mode '4'"},
+      {"iface a\n\tgateway 1.1.1.1/8", "line 2: unable to parse gateway address"},
+      {"#\n\xff", "line 2: input error - stream did not contain valid UTF-8"},
+  };
+  for (const auto& [text, message] : cases) EXPECT_EQ(rewritten(text), message) << text;
+}
+
+TEST(Rules, KeepTheConfigurationWhole) {
+  const NetworkConfig start = parse_interfaces(
+      "iface eth0 inet static\n\taddress 192.0.2.2/24\n\tgateway 192.0.2.1\niface br0\n\tbridge-ports eth1\n"
+      "iface lo inet loopback\n\taddress 192.0.2.9/32\n",
+      kLinks);
+  const auto create = [&](const std::string& name, const InterfaceUpdater& given) {
+    NetworkConfig config = start;
+    return outcome([&] {
+      create_interface(config, name, given);
+      check_config(config);
+      config.interfaces = {{name, config.lookup(name)}};
+      config.order.clear();
+      return write_interfaces(config);
+    });
+  };
+  const auto update = [&](const std::string& name, const InterfaceUpdater& given,
+                          const std::vector<DeletableInterfaceProperty>& deleted = {}) {
+    NetworkConfig config = start;
+    return outcome([&] {
+      update_interface(config, name, given, deleted);
+      check_config(config);
+      config.interfaces = {{name, config.lookup(name)}};
+      config.order.clear();
+      return write_interfaces(config);
+    });
+  };
+  using enum InterfaceType;
+  using Deleted = DeletableInterfaceProperty;
+
+  EXPECT_EQ(create("br1", {.type = bridge, .autostart = true, .cidr = "192.0.2.10/24"}),
+            "auto br1\niface br1 inet static\n\taddress 192.0.2.10/24\n\tbridge-ports none\n\n");
+  EXPECT_EQ(create("eth0.7", {.type = vlan}), "iface eth0.7 inet manual\n\n");
+  EXPECT_EQ(create("vlan5", {.type = vlan}), "vlan-raw-device must be set");
+  EXPECT_EQ(create("eth9.5", {.type = vlan}), "vlan-raw-device eth9 does not exist");
+  EXPECT_EQ(create("br0", {.type = bridge}), "interface 'br0' already exists");
+  EXPECT_EQ(create("eth3", {.type = eth}), "creating network interface type 'Eth' is not supported");
+  EXPECT_EQ(create("br1", {.type = bridge, .gateway = "192.0.2.3"}),
+            "Default IPv4 gateway already exists on interface 'eth0'");
+  EXPECT_EQ(create("br1", {.type = bridge, .gateway = "::1"}), "invalid address type (expected IPv4, got IPv6)");
+  EXPECT_EQ(create("br1", {.type = bridge, .bridge_ports = {{{"eth1"}}}}),
+            "iface 'br1' port 'eth1' is already used on interface 'br0'");
+  EXPECT_EQ(create("b", {.type = bond, .bond_mode = BondMode::balance_rr, .bond_primary = "eth0"}),
+            "bond-primary is only valid with Active/Backup mode");
+  EXPECT_EQ(create("b", {.type = bond, .slaves = {{{"br0"}}}}),
+            "bond 'b' - wrong interface type on slave 'br0' (Bridge != Eth)");
+
+  EXPECT_EQ(update("lo", {.comments = "x"}), "iface lo inet loopback\n\taddress 192.0.2.9/32\n#x\n\n");
+  EXPECT_EQ(update("eth0", {.gateway = "192.0.2.3"}, {Deleted::gateway, Deleted::cidr}),
+            "iface eth0 inet static\n\tgateway 192.0.2.3\n\n");
+  EXPECT_EQ(update("eth1", {.mtu = 9000}), "interface 'br0' - mtu 1500 is lower than 'eth1' - mtu 9000\n");
+  EXPECT_EQ(update("br0", {}, {Deleted::slaves}), "interface 'br0' is no bond (type is Bridge)");
+  EXPECT_EQ(update("eth0", {.type = bond}), "got unexpected interface type (Bond != Eth)");
+  EXPECT_EQ(update("eth5", {}), "interface 'eth5' does not exist.");
+}
+
+}  // namespace
+}  // namespace network

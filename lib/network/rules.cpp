@@ -1,0 +1,236 @@
+#include "network/rules.hpp"
+
+#include <algorithm>
+
+#include "network/addresses.hpp"
+
+namespace network {
+namespace {
+
+using Names = std::vector<std::string>;
+
+template <class T>
+void copy(std::optional<T>& member, const std::optional<T>& given) {
+  if (given) member = given;
+}
+
+void set_ports(std::optional<Names>& member, const Interface& interface, InterfaceType wanted, Names names) {
+  if (interface.type != wanted)
+    throw Error("interface '{}' is no {} (type is {})", interface.name, schema::name_of(wanted),
+                display_name(interface.type));
+  member = std::move(names);
+}
+void set_bridge_ports(Interface& interface, Names ports) {
+  set_ports(interface.bridge_ports, interface, InterfaceType::bridge, std::move(ports));
+}
+void set_bond_slaves(Interface& interface, Names slaves) {
+  set_ports(interface.slaves, interface, InterfaceType::bond, std::move(slaves));
+}
+
+// The host has one default gateway of each family.
+void check_default_gateway(const NetworkConfig& config, const std::string& name,
+                           std::optional<std::string> Interface::* gateway, std::string_view family) {
+  const auto holder =
+      std::ranges::find_if(config.interfaces, [&](const auto& one) { return (one.second.*gateway).has_value(); });
+  if (holder != config.interfaces.end() && holder->first != name)
+    throw Error("Default {} gateway already exists on interface '{}'", family, holder->first);
+}
+void check_default_gateways(const NetworkConfig& config, const std::string& name, const InterfaceUpdater& given) {
+  if (given.gateway) check_default_gateway(config, name, &Interface::gateway, "IPv4");
+  if (given.gateway6) check_default_gateway(config, name, &Interface::gateway6, "IPv6");
+}
+
+void set_address(std::optional<std::string>& member, const std::optional<std::string>& given, bool is_ipv6,
+                 bool wants_ipv6) {
+  if (!given) return;
+  if (is_ipv6 != wants_ipv6)
+    throw Error("invalid address type (expected {}, got {})", wants_ipv6 ? "IPv6" : "IPv4", is_ipv6 ? "IPv6" : "IPv4");
+  member = given;
+}
+
+void set_addresses(Interface& interface, const InterfaceUpdater& given) {
+  const auto is_ipv6 = [](const std::optional<std::string>& cidr) { return cidr && parse_cidr(*cidr).is_ipv6; };
+  const auto has_colon = [](const std::optional<std::string>& gateway) { return gateway && gateway->contains(':'); };
+  set_address(interface.cidr, given.cidr, is_ipv6(given.cidr), false);
+  set_address(interface.cidr6, given.cidr6, is_ipv6(given.cidr6), true);
+  set_address(interface.gateway, given.gateway, has_colon(given.gateway), false);
+  set_address(interface.gateway6, given.gateway6, has_colon(given.gateway6), true);
+}
+
+// The addresses of the loopback interface don't make it another one.
+void settle_method(std::optional<ConfigMethod>& method, bool has_address) {
+  if (has_address && method != ConfigMethod::loopback) {
+    method = ConfigMethod::fixed;
+  } else if (!method) {
+    method = ConfigMethod::manual;
+  }
+}
+void settle_methods(Interface& interface) {
+  settle_method(interface.method, interface.cidr || interface.gateway);
+  settle_method(interface.method6, interface.cidr6 || interface.gateway6);
+}
+
+void set_bond_mode(Interface& interface, const InterfaceUpdater& given) {
+  if (!given.bond_mode) return;
+  interface.bond_mode = given.bond_mode;
+  if (given.bond_primary) {
+    if (given.bond_mode != BondMode::active_backup) throw Error("bond-primary is only valid with Active/Backup mode");
+    interface.bond_primary = given.bond_primary;
+  }
+  if (given.bond_xmit_hash_policy) {
+    if (given.bond_mode != BondMode::lacp && given.bond_mode != BondMode::balance_xor)
+      throw Error("bond_xmit_hash_policy is only valid with LACP(802.3ad) or balance-xor mode");
+    interface.bond_xmit_hash_policy = given.bond_xmit_hash_policy;
+  }
+}
+
+void check_raw_device(const NetworkConfig& config, const std::string& device) {
+  if (!config.interfaces.contains(device)) throw Error("vlan-raw-device {} does not exist", device);
+}
+
+void set_vlan(const NetworkConfig& config, Interface& interface, const InterfaceUpdater& given) {
+  if (!given.vlan_id && !vlan_id_from_name(interface.name)) throw Error("vlan-id must be set");
+  const auto device = given.vlan_raw_device ? given.vlan_raw_device : vlan_raw_device_from_name(interface.name);
+  if (!device) throw Error("vlan-raw-device must be set");
+  check_raw_device(config, *device);
+  interface.vlan_id = given.vlan_id;
+  interface.vlan_raw_device = given.vlan_raw_device;
+}
+
+void clear(Interface& interface, DeletableInterfaceProperty property) {
+  switch (property) {
+    using enum DeletableInterfaceProperty;
+    case cidr:
+      return interface.cidr.reset();
+    case cidr6:
+      return interface.cidr6.reset();
+    case gateway:
+      return interface.gateway.reset();
+    case gateway6:
+      return interface.gateway6.reset();
+    case method:
+      return interface.method.reset();
+    case method6:
+      return interface.method6.reset();
+    case comments:
+      return interface.comments.reset();
+    case comments6:
+      return interface.comments6.reset();
+    case mtu:
+      return interface.mtu.reset();
+    case autostart:
+      return void(interface.autostart = false);
+    case bridge_ports:
+      return set_bridge_ports(interface, {});
+    case bridge_vlan_aware:
+      return interface.bridge_vlan_aware.reset();
+    case slaves:
+      return set_bond_slaves(interface, {});
+    case bond_primary:
+      return interface.bond_primary.reset();
+    case bond_xmit_hash_policy:
+      return interface.bond_xmit_hash_policy.reset();
+  }
+}
+
+void check_mtu(const Interface& parent, const Interface& child) {
+  if (!child.mtu || (!parent.mtu && parent.type == InterfaceType::bond)) return;
+  const std::uint64_t mtu = parent.mtu.value_or(1500);
+  if (mtu < *child.mtu)
+    throw Error("interface '{}' - mtu {} is lower than '{}' - mtu {}\n", parent.name, mtu, child.name, *child.mtu);
+}
+
+void check_port_usage(const NetworkConfig& config) {
+  std::map<std::string, std::string> users;
+  for (const auto& [name, interface] : config.interfaces)
+    for (const auto* ports : {&interface.bridge_ports, &interface.slaves})
+      for (const std::string& port : ports->value_or(Names()))
+        if (const auto [user, added] = users.emplace(port, name); !added)
+          throw Error("iface '{}' port '{}' is already used on interface '{}'", name, port, user->second);
+}
+
+void check_bond_slaves(const NetworkConfig& config) {
+  for (const auto& [name, bond] : config.interfaces)
+    for (const std::string& slave : bond.slaves.value_or(Names())) {
+      const auto found = config.interfaces.find(slave);
+      if (found == config.interfaces.end()) throw Error("bond '{}' - unable to find slave '{}'", name, slave);
+      if (found->second.type != InterfaceType::eth)
+        throw Error("bond '{}' - wrong interface type on slave '{}' ({} != {})", name, slave,
+                    display_name(found->second.type), display_name(InterfaceType::eth));
+      check_mtu(bond, found->second);
+    }
+}
+
+void check_bridge_ports(const NetworkConfig& config) {
+  static constexpr text::Regex kVlanOfPort(R"(^\S+\.\d+$)");
+  for (const auto& [name, bridge] : config.interfaces)
+    for (const std::string& port : bridge.bridge_ports.value_or(Names())) {
+      const std::string device = kVlanOfPort.matches(port) ? port.substr(0, port.rfind('.')) : port;
+      const auto found = config.interfaces.find(device);
+      if (found == config.interfaces.end()) throw Error("bridge '{}' - unable to find port '{}'", name, device);
+      check_mtu(bridge, found->second);
+    }
+}
+
+}  // namespace
+
+void create_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given) {
+  if (config.interfaces.contains(name)) throw Error("interface '{}' already exists", name);
+  Interface interface{.name = name,
+                      .type = given.type.value(),
+                      .autostart = given.autostart.value_or(false),
+                      .method = given.method,
+                      .method6 = given.method6,
+                      .comments = given.comments,
+                      .comments6 = given.comments6,
+                      .mtu = given.mtu};
+  set_addresses(interface, given);
+  check_default_gateways(config, name, given);
+  if (interface.type == InterfaceType::bridge) {
+    interface.bridge_ports = given.bridge_ports;
+    interface.bridge_vlan_aware = given.bridge_vlan_aware;
+  } else if (interface.type == InterfaceType::bond) {
+    interface.slaves = given.slaves;
+    set_bond_mode(interface, given);
+  } else if (interface.type == InterfaceType::vlan) {
+    set_vlan(config, interface, given);
+  } else {
+    throw Error("creating network interface type '{}' is not supported", display_name(interface.type));
+  }
+  settle_methods(interface);
+  config.interfaces.emplace(name, std::move(interface));
+}
+
+void update_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given,
+                      const std::vector<DeletableInterfaceProperty>& deleted) {
+  check_default_gateways(config, name, given);
+  if (const auto device = given.vlan_raw_device ? given.vlan_raw_device : vlan_raw_device_from_name(name))
+    check_raw_device(config, *device);
+  Interface& interface = config.lookup(name);
+  if (given.type && given.type != interface.type)
+    throw Error("got unexpected interface type ({} != {})", display_name(*given.type), display_name(interface.type));
+
+  for (const DeletableInterfaceProperty property : deleted) clear(interface, property);
+  interface.autostart = given.autostart.value_or(interface.autostart);
+  copy(interface.method, given.method);
+  copy(interface.method6, given.method6);
+  copy(interface.mtu, given.mtu);
+  copy(interface.comments, given.comments);
+  copy(interface.comments6, given.comments6);
+  if (given.bridge_ports) set_bridge_ports(interface, *given.bridge_ports);
+  if (given.slaves) set_bond_slaves(interface, *given.slaves);
+  copy(interface.bridge_vlan_aware, given.bridge_vlan_aware);
+  copy(interface.vlan_id, given.vlan_id);
+  copy(interface.vlan_raw_device, given.vlan_raw_device);
+  set_bond_mode(interface, given);
+  set_addresses(interface, given);
+  settle_methods(interface);
+}
+
+void check_config(const NetworkConfig& config) {
+  check_port_usage(config);
+  check_bond_slaves(config);
+  check_bridge_ports(config);
+}
+
+}  // namespace network

@@ -1,0 +1,128 @@
+#include "terminal/terminal.hpp"
+
+#include <array>
+#include <csignal>
+#include <cstdlib>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/ioctl.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include "text/system_error.hpp"
+
+extern char** environ;
+
+namespace terminal {
+namespace {
+
+constexpr winsize kFirstSize{.ws_row = 24, .ws_col = 80, .ws_xpixel = 0, .ws_ypixel = 0};
+
+sys::Fd open_terminal(std::string& name) {
+  sys::Fd terminal(::posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK));
+  std::array<char, 64> path{};
+  if (!terminal || ::grantpt(terminal.get()) != 0 || ::unlockpt(terminal.get()) != 0 ||
+      ::ptsname_r(terminal.get(), path.data(), path.size()) != 0 ||
+      ::ioctl(terminal.get(), TIOCSWINSZ, &kFirstSize) != 0)
+    throw SystemError();
+  name = path.data();
+  return terminal;
+}
+
+// The first terminal that the leader of a session opens becomes the session's own.
+pid_t start(std::vector<std::string> command, const std::string& terminal) {
+  posix_spawn_file_actions_t actions;
+  posix_spawn_file_actions_init(&actions);
+  posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, terminal.c_str(), O_RDWR, 0);
+  posix_spawn_file_actions_adddup2(&actions, STDIN_FILENO, STDOUT_FILENO);
+  posix_spawn_file_actions_adddup2(&actions, STDIN_FILENO, STDERR_FILENO);
+
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  sigset_t none, all;
+  sigemptyset(&none);
+  sigfillset(&all);
+  posix_spawnattr_setsigmask(&attributes, &none);
+  posix_spawnattr_setsigdefault(&attributes, &all);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSID);
+
+  std::vector<char*> arguments;
+  for (std::string& argument : command) arguments.push_back(argument.data());
+  arguments.push_back(nullptr);
+  ::setenv("TERM", "xterm-256color", 1);
+  pid_t process = 0;
+  const int error = ::posix_spawnp(&process, arguments[0], &actions, &attributes, arguments.data(), environ);
+  posix_spawn_file_actions_destroy(&actions);
+  posix_spawnattr_destroy(&attributes);
+  if (error) throw Error("failed to execute '{}' - {}", command.front(), text::system_error(error));
+  return process;
+}
+
+unsigned short read_number(std::string_view bytes) {
+  return static_cast<unsigned short>(static_cast<unsigned char>(bytes[0]) << 8 | static_cast<unsigned char>(bytes[1]));
+}
+
+}  // namespace
+
+Terminal::Terminal(std::vector<std::string> command) {
+  std::string name;
+  output_ = open_terminal(name);
+  input_ = sys::Fd(::fcntl(output_.get(), F_DUPFD_CLOEXEC, 0));
+  process_ = start(std::move(command), name);
+  ended_ = sys::Fd(static_cast<int>(::syscall(SYS_pidfd_open, process_, 0)));
+  if (!input_ || !ended_) throw SystemError();
+}
+
+Terminal::~Terminal() {
+  input_.reset();
+  output_.reset();  // the system tells the session that its terminal has gone
+  ::kill(process_, SIGHUP);
+  ::waitpid(process_, nullptr, WNOHANG);
+}
+
+// What the command has left in the background may keep the terminal open; its own end counts.
+Async<std::string> Terminal::read() {
+  std::string piece(16384, '\0');
+  for (bool ended = false;;) {
+    const auto size = ::read(output_.get(), piece.data(), piece.size());
+    if (size <= 0 && (ended || (errno != EAGAIN && errno != EINTR))) co_return std::string();
+    if (size > 0) {
+      piece.resize(static_cast<std::size_t>(size));
+      co_return piece;
+    }
+    const auto first = co_await async::race(async::readable(output_.get()), async::readable(ended_.get()));
+    ended = first.index() == 1;
+  }
+}
+
+Async<void> Terminal::write(std::string data) {
+  constexpr std::size_t kHeader = 3;
+  messages_ += data;
+  std::string keys;
+  while (messages_.size() >= kHeader) {
+    const std::size_t size = read_number(std::string_view(messages_).substr(1));
+    if (messages_.size() < kHeader + size) break;
+    const std::string message = messages_.substr(kHeader, size);
+    if (messages_[0] == 0) keys += message;
+    if (messages_[0] == 1 && size == 4) resize(message);
+    messages_.erase(0, kHeader + size);
+  }
+  co_await type(std::move(keys));
+}
+
+Async<void> Terminal::type(std::string keys) {
+  for (std::string_view left = keys; !left.empty();) {
+    const auto size = ::write(input_.get(), left.data(), left.size());
+    if (size > 0) left.remove_prefix(static_cast<std::size_t>(size));
+    if (size < 0 && errno != EAGAIN && errno != EINTR) throw SystemError();
+    if (size < 0 && errno == EAGAIN) co_await async::writable(input_.get());
+  }
+}
+
+void Terminal::resize(std::string_view size) {
+  const winsize window{
+      .ws_row = read_number(size.substr(2)), .ws_col = read_number(size), .ws_xpixel = 0, .ws_ypixel = 0};
+  ::ioctl(input_.get(), TIOCSWINSZ, &window);
+}
+
+}  // namespace terminal
