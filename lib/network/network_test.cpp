@@ -144,6 +144,22 @@ TEST(InterfacesFile, SaysWhatItCannotRead) {
   for (const auto& [text, message] : cases) EXPECT_EQ(rewritten(text), message) << text;
 }
 
+TEST(Links, KnowCardsFromOtherLinks) {
+  const LinkTable links = parse_link_table(R"([
+    {"ifname": "lo", "operstate": "UNKNOWN", "link_type": "loopback", "address": "00:00:00:00:00:00"},
+    {"ifname": "lan", "operstate": "UP", "link_type": "ether", "address": "x", "altnames": ["enp1s0"],
+     "linkinfo": {"info_slave_kind": "bond"}},
+    {"ifname": "vmbr0", "operstate": "UP", "link_type": "ether", "address": "x", "linkinfo": {"info_kind": "bridge"}},
+    {"ifname": "eth5", "operstate": "DOWN", "link_type": "ether", "address": "x", "linkinfo": {"info_kind": "vlan"}}])");
+  std::string cards;
+  for (const auto& [name, link] : links)
+    if (link.physical) cards += name + " " + link.state + "|";
+  EXPECT_EQ(cards, "eth5 DOWN|lan UP|");
+  EXPECT_EQ(links.at("lan").altnames, std::vector<std::string>{"enp1s0"});
+  EXPECT_EQ(outcome([] { parse_link_table(R"([{"ifname": "lo"}])"); }), "could not deserialize ip link output");
+  EXPECT_TRUE(read_link_table().contains("lo"));
+}
+
 TEST(Rules, KeepTheConfigurationWhole) {
   const NetworkConfig start = parse_interfaces(
       "iface eth0 inet static\n\taddress 192.0.2.2/24\n\tgateway 192.0.2.1\niface br0\n\tbridge-ports eth1\n"

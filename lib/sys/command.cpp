@@ -72,6 +72,7 @@ class Process {
     posix_spawn_file_actions_adddup2(&actions, input.get(), STDIN_FILENO);
     posix_spawn_file_actions_adddup2(&actions, output.get(), STDOUT_FILENO);
     posix_spawn_file_actions_adddup2(&actions, errors.get(), STDERR_FILENO);
+    if (command.passed) posix_spawn_file_actions_adddup2(&actions, command.passed->get(), command.passed->get());
 
     posix_spawnattr_t attributes;  // a daemon's blocked and ignored signals are not the program's
     posix_spawnattr_init(&attributes);
@@ -93,9 +94,11 @@ class Process {
   Process(const Process&) = delete;
   ~Process() {
     if (id_ == 0) return;
-    kill(-id_, SIGKILL);
+    end_now();
     wait();
   }
+
+  void end_now() const { kill(-id_, SIGKILL); }
 
   // Readable once the program has ended.
   Fd end() const {
@@ -128,6 +131,18 @@ void take(Fd& from, std::string& into) {
   }
 }
 
+// Takes the finished lines off an output, and an unfinished one at its end.
+void hand_over_lines(const Command& command, std::string& output, bool is_error, bool is_end = false) {
+  if (!command.each_line) return;
+  std::size_t done = 0;
+  for (std::size_t end; (end = output.find('\n', done)) != output.npos; done = end + 1) {
+    const std::size_t length = end - done - (end > done && output[end - 1] == '\r' ? 1 : 0);
+    command.each_line(std::string_view(output).substr(done, length), is_error);
+  }
+  output.erase(0, done);
+  if (is_end && !output.empty()) command.each_line(std::exchange(output, {}), is_error);
+}
+
 }  // namespace
 
 CommandOutput execute(const Command& command) {
@@ -135,28 +150,37 @@ CommandOutput execute(const Command& command) {
   Process process(command, input_file(command.input), output.write, errors.write);
   output.write.reset();
   errors.write.reset();
+  if (command.passed) command.passed->reset();
 
   CommandOutput result;
   Fd running = process.end();
   const auto started = Clock::now();
+  constexpr std::int64_t kForever = std::numeric_limits<int>::max();
   auto milliseconds_left = [&] {
-    if (!command.time_limit) return -1;
+    if (!command.time_limit) return kForever;
     auto left = std::chrono::ceil<std::chrono::milliseconds>(started + *command.time_limit - Clock::now());
-    return static_cast<int>(std::clamp<std::int64_t>(left.count(), 0, std::numeric_limits<int>::max()));
+    return std::clamp<std::int64_t>(left.count(), 0, kForever);
   };
   while (running || output.read || errors.read) {
     pollfd ready[] = {{running.get(), POLLIN, 0}, {output.read.get(), POLLIN, 0}, {errors.read.get(), POLLIN, 0}};
-    int count = poll(ready, 3, running ? milliseconds_left() : 0);
+    const std::int64_t patience =
+        command.is_given_up ? std::min<std::int64_t>(100, milliseconds_left()) : milliseconds_left();
+    int count = poll(ready, 3, running ? static_cast<int>(patience) : 0);
     if (count < 0) continue;
     if (count == 0 && !running) break;  // what it left behind in the background may keep its outputs open
     if (ready[0].revents) running.reset();
     if (running && milliseconds_left() == 0)
       throw Error("command {} failed - no end within {}", printed(command), *command.time_limit);
+    if (running && command.is_given_up && command.is_given_up()) process.end_now();
     if (ready[1].revents) take(output.read, result.output);
     if (ready[2].revents) take(errors.read, result.errors);
+    hand_over_lines(command, result.output, false);
+    hand_over_lines(command, result.errors, true);
     if (std::max(result.output.size(), result.errors.size()) > command.size_limit)
       throw Error("command {} failed - output of more than {} bytes", printed(command), command.size_limit);
   }
+  hand_over_lines(command, result.output, false, true);
+  hand_over_lines(command, result.errors, true, true);
   std::optional<int> status = process.wait();
   if (!status) throw Error("command {} failed - its end is unknown", printed(command));
   result.wait_status = *status;

@@ -2,9 +2,13 @@
 #pragma once
 #include <chrono>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
+
+#include "sys/fd.hpp"
 
 namespace sys {
 
@@ -15,6 +19,13 @@ struct Command {
   std::function<bool(int)> accepts = {};      // exit codes other than 0 that are no failure
   std::optional<std::chrono::milliseconds> time_limit = {};
   std::size_t size_limit = 64 << 20;  // of each output, in bytes
+
+  // Takes the lines of both outputs as they come; nothing is kept then but an unfinished line.
+  std::function<void(std::string_view line, bool is_error)> each_line = {};
+  // Asked ten times a second; once it says yes, the program is ended with all that it started.
+  std::function<bool()> is_given_up = {};
+  // The program has this descriptor too, under the same number. Here it is closed once the program runs.
+  std::shared_ptr<Fd> passed = {};
 };
 
 struct CommandOutput {

@@ -1,5 +1,6 @@
 #include "sys/command.hpp"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 
 #include "sys/fd.hpp"
@@ -46,6 +47,31 @@ TEST(Commands, EndAtTheirLimitsWithAllThatTheyStarted) {
   held.reset();
   char byte;
   EXPECT_EQ(read(alive.get(), &byte, 1), 0);
+}
+
+TEST(Commands, HandTheirLinesOverAsTheyCome) {
+  std::string lines;
+  const auto started = std::chrono::steady_clock::now();
+  const CommandOutput output = execute(
+      {.arguments = {"sh", "-c", "printf 'a\\r\\n\\nb' ; sleep 0.1; echo c; echo d >&2; printf e; exec sleep 60"},
+       .each_line = [&](std::string_view line, bool is_error) { lines.append(line) += is_error ? '!' : '|'; },
+       .is_given_up = [&] { return lines.contains('d'); }});
+  EXPECT_EQ(lines, "a||bc|d!e|");
+  EXPECT_EQ(output.output + output.errors, "");
+  EXPECT_TRUE(WIFSIGNALED(output.wait_status));
+  EXPECT_LT(std::chrono::steady_clock::now() - started, 30s);
+}
+
+TEST(Commands, PassADescriptorOn) {
+  int ends[2];
+  ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
+  const Fd reading(ends[0]);
+  const auto writing = std::make_shared<Fd>(ends[1]);
+  run_command({.arguments = {"sh", "-c", "echo passed >&" + std::to_string(ends[1])}, .passed = writing});
+  EXPECT_FALSE(*writing);
+  char text[10] = {};
+  EXPECT_EQ(read(reading.get(), text, sizeof text), 7);
+  EXPECT_EQ(read(reading.get(), text, sizeof text), 0);
 }
 
 TEST(Commands, AreNoSuccessWhereTheirEndIsUnknown) {
