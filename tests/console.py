@@ -145,11 +145,16 @@ class Console:
         """The process that now is the daemon "api" or "priv"."""
         return int((RUN / f"{name}.pid").read_text())
 
-    def command(self, name: str, command: str) -> str:
+    def run_job(self, name: str) -> None:
+        """One pass of a background job, which need not be due on the clock; returns when it has ended."""
+        answer = self.command("api", "run-job", name)
+        assert answer.startswith("OK"), answer
+
+    def command(self, name: str, command: str, args=None) -> str:
         """The answer of a daemon to a command on its control socket."""
         with socket.socket(socket.AF_UNIX) as control:
             control.connect(f"\0/run/quorvex-backup/control-{self.pid(name)}.sock")
-            control.sendall(json.dumps({"command": command}).encode() + b"\n")
+            control.sendall(json.dumps({"command": command, "args": args}).encode() + b"\n")
             return control.makefile().readline()
 
     @property

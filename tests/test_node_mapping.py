@@ -17,11 +17,7 @@ def test_names_and_reachability_follow_the_configuration(console, simulation):
     first, second, third = (node.host for node in cluster.nodes)
     cluster.nodes[1].refuse()
 
-    def restart():  # the console looks at its start, then every minute
-        console.stop()
-        console.start()
-
-    restart()
+    console.run_job("node-mapping")
     wait_for(lambda: len(mapping().get("east", {}).get("node_to_host", ())) == 2)
     assert mapping() == {
         "east": {"ty": "vxq", "node_to_host": {"node1": first, "node3": third}, "hosts": {
@@ -33,6 +29,6 @@ def test_names_and_reachability_follow_the_configuration(console, simulation):
     console.client().put("remotes/remote/east", nodes=[node.url for node in cluster.nodes[1:]])
     console.client().delete("remotes/remote/vault")
     cluster.nodes[1].serve()
-    restart()
+    console.run_job("node-mapping")
     wait_for(lambda: mapping()["east"]["node_to_host"] == {"node2": second, "node3": third})
     assert list(mapping()) == ["east"] and list(mapping()["east"]["hosts"]) == [second, third]

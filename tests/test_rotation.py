@@ -4,36 +4,14 @@ import json
 import os
 import re
 import signal
-import tempfile
 import threading
 import time
 from pathlib import Path
 from urllib.parse import quote
 
-import pytest
-
-from tests.console import LOGS, NIGHTLY_JOB, Console, clear, run, wait_for
+from tests.console import LOGS, NIGHTLY_JOB, wait_for
 
 LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "GET /api2/extjs/(?:ping|config/notes)" 200 \d+ (\S+)')
-
-
-@pytest.fixture(scope="module")
-def console():
-    """Daemons whose clock is so far ahead that their next full minute, when jobs begin, comes soon.
-
-    Programs with a sanitizer bear no other clock, and wait for that minute.
-    """
-    clear()
-    NIGHTLY_JOB.unlink()  # it never ran, so it is due
-    console = Console(tempfile.TemporaryFile())
-    clock = {}
-    if os.environ.get("PRESET") not in ("asan", "tsan"):
-        run("mount", "-t", "tmpfs", "shm", "/dev/shm")  # where this library leaves files
-        library = next(Path("/usr/lib").glob("*/faketime/libfaketimeMT.so.1"))
-        clock = {"LD_PRELOAD": str(library), "FAKETIME": f"+{(57 - int(time.time())) % 60}s", "DONT_FAKE_MONOTONIC": "1"}
-    console.start(**clock)
-    yield console
-    console.stop()
 
 
 class Reader(threading.Thread):
@@ -68,7 +46,9 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
     for reader in readers:
         reader.start()
 
-    with wait_for(lambda: open_once_read(older), 70) as held:  # the rotation has begun
+    NIGHTLY_JOB.unlink()  # it never ran, so it is due
+    console.run_job("log-rotation")
+    with wait_for(lambda: open_once_read(older)) as held:  # the rotation has begun
         before = {name: console.pid(name) for name in ("api", "priv")}
         for pid in before.values():
             os.kill(pid, signal.SIGHUP)

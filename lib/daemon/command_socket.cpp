@@ -22,8 +22,6 @@ using namespace std::chrono_literals;
 namespace daemons {
 namespace {
 
-using Handler = CommandSocket::Handler;
-
 // Abstract: the name begins with a NUL byte, no file exists and nothing is left behind.
 struct Address {
   sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
@@ -98,11 +96,11 @@ class Connection {
 
 struct Server {
   std::string name;
-  std::map<std::string, Handler> commands;
+  std::map<std::string, CommandSocket::WaitingHandler> commands;
   gid_t allowed_group;
   async::Latch end;
 
-  JsonValue run(const std::string& line) const {
+  Async<JsonValue> run(const std::string& line) const {
     auto request = json::parse(line);
     if (!request.is_object()) throw Error("unable to parse parameters (expected json object)");
     auto command = request.find("command");
@@ -111,18 +109,18 @@ struct Server {
     auto handler = commands.find(command->get<std::string>());
     if (handler == commands.end()) throw Error("got unknown command '{}'", command->get<std::string>());
     auto args = request.find("args");
-    return handler->second(args == request.end() ? nullptr : &*args);
+    return handler->second(args == request.end() ? std::nullopt : std::optional(*args));
   }
 
-  std::string answer(const std::string& line) const {
+  Async<std::string> answer(std::string line) const {
     std::string text;
     try {
-      text = "OK: " + json::to_text(run(line));
+      text = "OK: " + json::to_text(co_await run(line));
     } catch (...) {
       text = "ERROR: " + message_of(std::current_exception());
       std::ranges::replace(text, '\n', ' ');
     }
-    return text + '\n';
+    co_return text + '\n';
   }
 
   void check_peer(const sys::Fd& socket) const {
@@ -146,7 +144,7 @@ Async<void> converse(std::shared_ptr<const Server> server, sys::Fd socket) {
       std::string line = co_await connection.read_line();
       if (line.empty()) co_return;
       if (!text::is_utf8(line)) throw Error("stream did not contain valid UTF-8");
-      auto answer = co_await async::blocking([server, line] { return server->answer(line); });
+      auto answer = co_await server->answer(std::move(line));
       step = "write response";
       co_await connection.write(std::move(answer));
     }
@@ -185,6 +183,12 @@ Async<void> serve(std::shared_ptr<const Server> server, sys::Fd listener) {
 }  // namespace
 
 void CommandSocket::register_command(std::string name, Handler handler) {
+  register_waiting_command(std::move(name), [handler = std::move(handler)](std::optional<JsonValue> args) {
+    return async::blocking([handler, args = std::move(args)] { return handler(args ? &*args : nullptr); });
+  });
+}
+
+void CommandSocket::register_waiting_command(std::string name, WaitingHandler handler) {
   if (!commands_.try_emplace(name, std::move(handler)).second) throw Error("command '{}' already exists!", name);
 }
 

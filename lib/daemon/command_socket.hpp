@@ -18,16 +18,20 @@ class CommandSocket {
   // May block. `args` is null where the request had none, which differs from a JSON null.
   using Handler = std::function<JsonValue(const JsonValue* args)>;
 
+  // The same for what waits; given up when the socket ends.
+  using WaitingHandler = std::function<Async<JsonValue>(std::optional<JsonValue> args)>;
+
   // Serves root and peers of this process's group or of `allowed_group`.
   explicit CommandSocket(gid_t allowed_group) : allowed_group_(allowed_group) {}
 
   void register_command(std::string name, Handler handler);
+  void register_waiting_command(std::string name, WaitingHandler handler);
 
   // Serves the commands until `end`.
   void spawn(async::Latch end) &&;
 
  private:
-  std::map<std::string, Handler> commands_;
+  std::map<std::string, WaitingHandler> commands_;
   gid_t allowed_group_;
 };
 

@@ -51,6 +51,7 @@ Async<void> run() {
     }
     return JsonValue();
   });
+  server::register_job_command(commands);
   server::start_control(std::move(commands), server::kApiPidFile);
   server::start_background_jobs();
 

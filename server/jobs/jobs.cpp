@@ -2,28 +2,98 @@
 
 #include <malloc.h>
 
+#include "async/semaphore.hpp"
+#include "daemon/state.hpp"
+#include "logging/log.hpp"
 #include "server/jobs/log_rotation.hpp"
 #include "server/jobs/node_mapping.hpp"
-#include "server/jobs/periodic.hpp"
 #include "server/jobs/resource_refresh.hpp"
 #include "server/remote_tasks/refresh.hpp"
 
+using namespace std::chrono_literals;
+using enum async::First;
+
 namespace server {
+namespace {
 
 // What freed memory the allocator still has after answers about large fleets.
-static void start_memory_release() {
-  start_periodic(
-      std::chrono::seconds(30), async::First::kAligned, [] { return async::blocking([] { malloc_trim(0); }); },
-      [](std::exception_ptr) {});
+Async<void> release_memory() {
+  return async::blocking([] { malloc_trim(0); });
 }
 
-// The order counts: log rotation, metrics, node mapping, resource cache, remote tasks, remote updates, Ceph detection.
+// They start in this order.
+constexpr Job kJobs[] = {
+    {"log-rotation", 1min, kAligned, start_log_rotation_if_due, "unable to start task log rotation"},
+    {"node-mapping", 1min, kAtOnce, update_node_mapping, "failed to load remote config, not updating cache"},
+    {"resource-cache", 910s, kAtOnce, refresh_resources, "could not update resource cache"},
+    {"remote-tasks", 10s, kAligned, remote_tasks::follow_remote_tasks, "error when fetching remote tasks"},
+    {"memory-release", 30s, kAligned, release_memory, "could not release memory"},
+};
+
+// Each job has a loop of its own choice; all its passes run there, one after the other.
+struct Place {
+  async::Loop loop = async::next_loop();
+  async::Semaphore turn{1};
+};
+std::map<std::string_view, Place>& places() {
+  static std::map<std::string_view, Place> places;
+  return places;
+}
+
+Async<void> run_in_turn(const Job& job, const Place& place) {
+  const auto turn = co_await place.turn.acquire();
+  co_await job.pass();
+}
+
+Async<void> run_periodically(const Job& job, const Place& place) {
+  auto pass = [&] { return run_in_turn(job, place); };
+  auto failed = [&](std::exception_ptr error) { logging::error("{}: {}", job.failure, chain(error)); };
+  co_await async::race(async::every(job.period, job.first, pass, failed), daemons::shutdown_latch().wait());
+}
+
+struct Outcome {
+  async::Latch ended;
+  std::exception_ptr error;
+};
+
+Async<void> run_once(const Job& job, const Place& place, std::shared_ptr<Outcome> outcome) {
+  try {
+    co_await async::race(run_in_turn(job, place), daemons::shutdown_latch().wait());
+  } catch (...) {
+    outcome->error = std::current_exception();
+  }
+  outcome->ended.set();
+}
+
+Async<JsonValue> run_named_job(std::optional<JsonValue> name) {
+  if (!name || !name->is_string()) throw Error("the argument is the name of a job");
+  co_await run_background_job(name->get<std::string>());
+  co_return JsonValue();
+}
+
+}  // namespace
+
 void start_background_jobs() {
-  start_log_rotation();
-  start_node_mapping();
-  start_resource_refresh();
-  remote_tasks::start_remote_tasks_loop();
-  start_memory_release();
+  remote_tasks::create_cache_directory();
+  for (const Job& job : kJobs) places().try_emplace(job.name);
+  for (const Job& job : kJobs) {
+    const Place& place = places().at(job.name);
+    async::spawn(place.loop, run_periodically(job, place));
+  }
+}
+
+Async<void> run_background_job(std::string name) {
+  const auto* job = std::ranges::find(kJobs, name, &Job::name);
+  const auto place = places().find(name);
+  if (place == places().end()) throw Error("no background job '{}' is running", name);
+  auto outcome = std::make_shared<Outcome>();
+  async::spawn(place->second.loop, run_once(*job, place->second, outcome));
+  co_await outcome->ended.wait();
+  if (outcome->error) std::rethrow_exception(outcome->error);
+}
+
+void register_job_command(daemons::CommandSocket& commands) {
+  commands.register_waiting_command("run-job", run_named_job);
 }
 
 }  // namespace server

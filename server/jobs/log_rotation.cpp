@@ -5,7 +5,6 @@
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
-#include "server/jobs/periodic.hpp"
 #include "server/jobs/scheduled_job.hpp"
 #include "server/startup.hpp"
 #include "sys/rotation.hpp"
@@ -97,12 +96,6 @@ void start_if_due() {
 
 }  // namespace
 
-void start_log_rotation() {
-  start_periodic(
-      std::chrono::minutes(1), async::First::kAligned, [] { return async::blocking(start_if_due); },
-      [](std::exception_ptr error) {
-        fmt::print(stderr, "unable to start task log rotation: {}\n", message_of(error));
-      });
-}
+Async<void> start_log_rotation_if_due() { return async::blocking(start_if_due); }
 
 }  // namespace server

@@ -1,8 +1,9 @@
 // Every night: a new task archive and new HTTP logs, where the old ones have grown large.
 #pragma once
+#include "async/async.hpp"
 
 namespace server {
 
-void start_log_rotation();  // until a shutdown is requested
+Async<void> start_log_rotation_if_due();
 
 }  // namespace server

@@ -2,7 +2,6 @@
 
 #include "logging/log.hpp"
 #include "server/connections.hpp"
-#include "server/jobs/periodic.hpp"
 #include "server/parallel_fetcher.hpp"
 #include "server/remote_cache.hpp"
 #include "vxq-client/vxq_client.hpp"
@@ -63,7 +62,10 @@ struct State {
   std::optional<Round> round;         // the latest one
 };
 
-Async<void> pass(State& state) {
+}  // namespace
+
+Async<void> update_node_mapping() {
+  static State state;
   const auto [remotes, digest] = co_await async::blocking(zek_config::remotes_config);
   if (state.digest != digest) {
     state.digest = digest;
@@ -81,16 +83,6 @@ Async<void> pass(State& state) {
     if (remote.type == RemoteType::vxq) clusters.push_back(remote);
   state.round.emplace();
   async::spawn(ask_all(std::move(clusters), state.round->stop, state.round->ended));
-}
-
-}  // namespace
-
-void start_node_mapping() {
-  start_periodic(
-      std::chrono::minutes(1), async::First::kAtOnce, [state = std::make_shared<State>()] { return pass(*state); },
-      [](std::exception_ptr error) {
-        logging::error("failed to load remote config, not updating cache - {}", message_of(error));
-      });
 }
 
 }  // namespace server

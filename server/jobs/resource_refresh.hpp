@@ -1,8 +1,9 @@
 // Keeps the stored resources of all remotes young, so that the first look at them in the morning needn't wait.
 #pragma once
+#include "async/async.hpp"
 
 namespace server {
 
-void start_resource_refresh();  // until a shutdown is requested
+Async<void> refresh_resources();
 
 }  // namespace server

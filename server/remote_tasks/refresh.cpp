@@ -3,7 +3,6 @@
 #include "dqz-client/dqz_client.hpp"
 #include "logging/log.hpp"
 #include "server/connections.hpp"
-#include "server/jobs/periodic.hpp"
 #include "server/parallel_fetcher.hpp"
 #include "server/remote_tasks/task_cache.hpp"
 #include "sys/directory.hpp"
@@ -150,51 +149,6 @@ std::set<RemoteUpid> active_tasks() {
 
 std::shared_ptr<const State> read_state() { return std::make_shared<const State>(read_task_cache_state()); }
 
-// The job.
-
-Async<void> run_refresh_iteration(std::shared_ptr<RefreshTimers> timers) {
-  if (timers->rotation_check.due()) {
-    logging::debug("checking if remote task archive should be rotated");
-    const bool rotated = co_await async::blocking([] {
-      const WritableTaskCache cache;
-      create_initial_archives(cache, sys::epoch_i64());
-      return rotate_task_archives(cache, sys::epoch_i64());
-    });
-    if (rotated) logging::info("rotated remote task archive");
-    timers->rotation_check.restart();
-  }
-  if (timers->journal_apply.due()) {
-    co_await async::blocking([] { apply_task_journal(WritableTaskCache()); });
-    timers->journal_apply.restart();
-  }
-
-  const Remotes remotes = co_await async::blocking([] { return zek_config::remotes_config().value; });
-  const auto state = co_await async::blocking(read_state);
-  std::set<RemoteUpid> followed = state->tracked_tasks;
-  const bool all_active = timers->active_poll.due();
-  if (all_active) followed.merge(co_await async::blocking(active_tasks));
-  const Outcomes outcomes = co_await poll_tracked_tasks(std::move(followed), remotes);
-  if (all_active) timers->active_poll.restart();
-
-  std::set<std::string> asked;  // remotes where something has ended
-  for (const auto& [task, outcome] : outcomes)
-    if (outcome == TrackedTaskOutcome::finished) asked.insert(task.remote);
-  const bool all_remotes = timers->full_fetch.due();
-  if (all_remotes) timers->full_fetch.restart();
-  std::vector<Remote> selected;
-  for (const auto& [id, remote] : remotes)
-    if (all_remotes || asked.contains(id)) selected.push_back(remote);
-  RemoteTasks tasks = co_await fetch_remote_tasks(std::move(selected), state);
-
-  // An ended task is followed on until its remote could list it.
-  std::set<RemoteUpid> settled;
-  for (const auto& [task, outcome] : outcomes)
-    if (outcome != TrackedTaskOutcome::running &&
-        (outcome != TrackedTaskOutcome::finished || !tasks.failed.contains(task.remote)))
-      settled.insert(task);
-  co_await add_to_cache(std::move(tasks.fetched), std::move(settled));
-}
-
 }  // namespace
 
 Async<void> track_remote_task(RemoteUpid task) {
@@ -209,14 +163,54 @@ Async<void> refresh_task_cache(std::vector<Remote> remotes) {
   co_await add_to_cache(std::move(tasks.fetched), {});
 }
 
-void start_remote_tasks_loop() {
+void create_cache_directory() {
   sys::CreateOptions options = sys::get_api_create_options();
   options.mode = 0750;
   sys::create_path(TaskCacheConfig().directory, {}, options);
-  start_periodic(
-      10s, async::First::kAligned,
-      [timers = std::make_shared<RefreshTimers>()] { return run_refresh_iteration(timers); },
-      [](std::exception_ptr error) { logging::error("error when fetching remote tasks: {}", chain(error)); });
+}
+
+Async<void> follow_remote_tasks() {
+  static RefreshTimers timers;
+  if (timers.rotation_check.due()) {
+    logging::debug("checking if remote task archive should be rotated");
+    const bool rotated = co_await async::blocking([] {
+      const WritableTaskCache cache;
+      create_initial_archives(cache, sys::epoch_i64());
+      return rotate_task_archives(cache, sys::epoch_i64());
+    });
+    if (rotated) logging::info("rotated remote task archive");
+    timers.rotation_check.restart();
+  }
+  if (timers.journal_apply.due()) {
+    co_await async::blocking([] { apply_task_journal(WritableTaskCache()); });
+    timers.journal_apply.restart();
+  }
+
+  const Remotes remotes = co_await async::blocking([] { return zek_config::remotes_config().value; });
+  const auto state = co_await async::blocking(read_state);
+  std::set<RemoteUpid> followed = state->tracked_tasks;
+  const bool all_active = timers.active_poll.due();
+  if (all_active) followed.merge(co_await async::blocking(active_tasks));
+  const Outcomes outcomes = co_await poll_tracked_tasks(std::move(followed), remotes);
+  if (all_active) timers.active_poll.restart();
+
+  std::set<std::string> asked;  // remotes where something has ended
+  for (const auto& [task, outcome] : outcomes)
+    if (outcome == TrackedTaskOutcome::finished) asked.insert(task.remote);
+  const bool all_remotes = timers.full_fetch.due();
+  if (all_remotes) timers.full_fetch.restart();
+  std::vector<Remote> selected;
+  for (const auto& [id, remote] : remotes)
+    if (all_remotes || asked.contains(id)) selected.push_back(remote);
+  RemoteTasks tasks = co_await fetch_remote_tasks(std::move(selected), state);
+
+  // An ended task is followed on until its remote could list it.
+  std::set<RemoteUpid> settled;
+  for (const auto& [task, outcome] : outcomes)
+    if (outcome != TrackedTaskOutcome::running &&
+        (outcome != TrackedTaskOutcome::finished || !tasks.failed.contains(task.remote)))
+      settled.insert(task);
+  co_await add_to_cache(std::move(tasks.fetched), std::move(settled));
 }
 
 }  // namespace server::remote_tasks

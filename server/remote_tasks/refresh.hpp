@@ -13,7 +13,9 @@ Async<void> track_remote_task(zek::RemoteUpid task);
 // Fetches the ended tasks of these remotes. Those that fail are logged.
 Async<void> refresh_task_cache(std::vector<zek_config::Remote> remotes);
 
-// Until the daemon shuts down.
-void start_remote_tasks_loop();
+void create_cache_directory();  // once, before anything else
+
+// One pass of the background job.
+Async<void> follow_remote_tasks();
 
 }  // namespace server::remote_tasks
