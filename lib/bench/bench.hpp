@@ -14,6 +14,11 @@ inline double seconds(auto&& work) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
+inline void report(std::string_view name, double bound, double figure) {
+  missed |= figure > bound;
+  fmt::print("{:<58} {:>7.3f}  (at most {:g}){}\n", name, figure, bound, figure > bound ? "  MISSED" : "");
+}
+
 // Prints the best time of `ours` divided by the best time of `reference`, which may be `bound` at most.
 void compare(std::string_view name, double bound, auto&& ours, auto&& reference, int rounds = 15) {
   double mine = 1e9, other = 1e9;
@@ -21,9 +26,7 @@ void compare(std::string_view name, double bound, auto&& ours, auto&& reference,
     mine = std::min(mine, seconds(ours));
     other = std::min(other, seconds(reference));
   }
-  double ratio = mine / other;
-  missed |= ratio > bound;
-  fmt::print("{:<58} {:>7.3f}  (at most {:g}){}\n", name, ratio, bound, ratio > bound ? "  MISSED" : "");
+  report(name, bound, mine / other);
 }
 
 // Keeps the compiler from dropping a result that nobody uses.

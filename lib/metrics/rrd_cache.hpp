@@ -1,0 +1,69 @@
+// The store of all metric series, one file each below a directory. A value is safe once it is in the journal. Memory
+// holds only what the files lack, and what new values are judged by.
+//   metrics::RrdCache cache("/var/lib/…/rrdb", file_options, directory_options);
+//   cache.open();
+//   cache.update_rrd_value("nodes/localhost/mem-used", now, 17.0, metrics::DataSourceType::gauge);
+// Everything may be called from several threads.
+#pragma once
+#include <atomic>
+#include <mutex>
+#include <optional>
+#include <unordered_map>
+
+#include "metrics/journal.hpp"
+#include "text/hash.hpp"
+
+namespace metrics {
+
+class RrdCache {
+ public:
+  RrdCache(std::filesystem::path directory, const sys::CreateOptions& files, const sys::CreateOptions& directories);
+  ~RrdCache() { close(); }
+
+  // Takes in what the journals hold from before. False where another process has the store still open. Until then, and
+  // after close(), the series can only be read.
+  bool open();
+  void close();
+
+  // Values that are not newer than the last one of their series, and those that can't follow it, are dropped without an
+  // error.
+  void update_rrd_value(std::string_view path, double time, double value, DataSourceType type);
+
+  // Nothing where there is no such series.
+  std::optional<RrdSeries> extract_cached_rrd_data(const std::string& path, ConsolidationFunction cf,
+                                                   std::uint64_t resolution, std::uint64_t start,
+                                                   std::uint64_t end) const;
+
+  // Brings the files up to date and drops the journals that are no longer needed; throws where some must stay. Values
+  // may come meanwhile.
+  void write_back();
+
+ private:
+  struct Series {
+    DataSource source;
+    std::vector<Point> pending;  // not yet in the file
+    bool changed = false;        // since the file was written
+
+    void add(double time, double value);
+  };
+  struct Write;
+
+  std::optional<Database> load(const std::string& path) const;
+  Series& find_or_load(std::string_view path, DataSourceType type);
+  std::size_t replay(const Journal& journal);
+  void write_file(Write& write);
+  void write_files(std::vector<Write>& writes);
+
+  const std::filesystem::path directory_;
+  const sys::CreateOptions files_, directories_;
+  sys::Fd directory_file_;  // locked by the process that writes
+
+  mutable std::mutex mutex_;  // of the next two; never held while files are written back
+  std::optional<Journal> journal_;
+  std::unordered_map<std::string, Series, text::Hash, std::equal_to<>> series_;
+
+  std::mutex write_back_mutex_;
+  std::atomic<bool> closing_ = false;
+};
+
+}  // namespace metrics
