@@ -62,6 +62,7 @@ int main(int argc, char** argv) {
       });
   }
 
+  const double before = resident_bytes();
   RrdCache store(directory / "ours", {}, {});
   store.open();
   for (int i = 0; i < series; ++i) store.update_rrd_value(path(i), kStart - 60, 1, type(i));
@@ -69,18 +70,19 @@ int main(int argc, char** argv) {
   run_rrdtool(theirs, directory / "create");
   malloc_trim(0);
 
-  double before_write = 0;
+  double with_values = 0;
   const double ours = bench::seconds([&] {
     for (int round = 0; round < kRounds; ++round)
       each_value(series, round, [&](int i, std::uint64_t time, double value) {
         store.update_rrd_value(path(i), static_cast<double>(time), value, type(i));
       });
-    before_write = resident_bytes();
+    with_values = resident_bytes();
     store.write_back();
   });
   const double reference = bench::seconds([&] { run_rrdtool(theirs, directory / "update"); });
   bench::report("30 values a series and a write-back / rrdtool", 0.5, ours / reference);
-  fmt::print("{:.2f} s for {} series; {:.0f} bytes a series in memory\n", ours, series, before_write / series);
+  fmt::print("{:.2f} s for {} series; {:.0f} bytes a series in memory\n", ours, series,
+             (with_values - before) / series);
 
   for (const auto& [title, span, resolution] : {std::tuple{"an hour", 3600, 60}, {"a year", 31536000, 21600}}) {
     double best = 1e9;
