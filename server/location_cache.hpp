@@ -10,6 +10,11 @@ using Location = dqz::NodeLocation;
 
 struct CachedLocationInfo {
   std::map<std::string, Location> node_locations;  // by node
+
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&CachedLocationInfo::node_locations>("The locations of the nodes.").defaulted().unless_empty()};
+  }
 };
 
 // Nothing where no node has a location. What was learned less than `max_age` seconds ago is good enough; of a remote
@@ -20,12 +25,3 @@ Async<std::optional<CachedLocationInfo>> get_remote_location_info(zek_config::Re
 Async<std::optional<CachedLocationInfo>> fetch_node_locations(vxq::VxqClient cluster);
 
 }  // namespace server
-
-template <>
-struct schema::describe<server::CachedLocationInfo> {
-  static constexpr Fields fields{
-      field<&server::CachedLocationInfo::node_locations>("node_locations", "The locations of the nodes.")
-          .defaulted()
-          .unless_empty()};
-  static constexpr Record record{"CachedLocationInfo", "", fields};
-};

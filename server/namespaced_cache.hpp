@@ -15,6 +15,8 @@ template <class T>
 struct CacheEntry {
   std::int64_t timestamp;  // when the value was fetched
   T value;
+
+  static constexpr auto fields() { return schema::members<&CacheEntry::timestamp, &CacheEntry::value>; }
 };
 
 // Every operation blocks. One that waits for the lock for more than 10 s throws, as all do where files can't be used.
@@ -113,10 +115,3 @@ Async<T> cached_or_fetched(NamespacedCache cache, std::string key, std::string n
 }
 
 }  // namespace server
-
-template <class T>
-struct schema::describe<server::CacheEntry<T>> {
-  using Entry = server::CacheEntry<T>;
-  static constexpr Fields fields{field<&Entry::timestamp>("timestamp"), field<&Entry::value>("value")};
-  static constexpr Record record{"CacheEntry", "", fields};
-};

@@ -5,31 +5,16 @@
 #include "logging/log.hpp"
 #include "zek-config/config_version_cache.hpp"
 
-template <>
-struct schema::describe<server::HostInfo> {
-  using Info = server::HostInfo;
-  static constexpr Fields fields{field<&Info::hostname>("hostname", "The host to connect to."),
-                                 field<&Info::node_name>("node_name", "Name of the node there.").null_when_unset(),
-                                 field<&Info::reachable>("reachable", "Whether it answered when last tried.")};
-  static constexpr Record record{"HostInfo", "A configured host of a remote.", fields};
-};
-
-template <>
-struct schema::describe<server::RemoteMapping> {
-  using Mapping = server::RemoteMapping;
-  static constexpr Fields fields{field<&Mapping::ty>("ty", "The kind of the remote."),
-                                 field<&Mapping::hosts>("hosts", "Its configured hosts."),
-                                 field<&Mapping::node_to_host>("node_to_host", "The host of each node.")};
-  static constexpr Record record{"RemoteMapping", "The hosts and nodes of a remote.", fields};
-};
-
-template <>
-struct schema::describe<server::RemoteMappingCache> {
-  static constexpr Fields fields{field<&server::RemoteMappingCache::remotes>("remotes", "The remotes by their ids.")};
-  static constexpr Record record{"RemoteMappingCache", "All remotes.", fields};
-};
+using namespace schema;
 
 namespace server {
+
+static constexpr Fields kHostInfo{field<&HostInfo::hostname>(), field<&HostInfo::node_name>().null_when_unset(),
+                                  field<&HostInfo::reachable>()};
+constinit const RecordOf<HostInfo> HostInfo::record{kHostInfo};
+constinit const RecordOf<RemoteMapping> RemoteMapping::record{
+    members<&RemoteMapping::ty, &RemoteMapping::hosts, &RemoteMapping::node_to_host>};
+constinit const RecordOf<RemoteMappingCache> RemoteMappingCache::record{members<&RemoteMappingCache::remotes>};
 namespace {
 
 // Nothing in it is lost for long, so a broken file counts as an empty one.

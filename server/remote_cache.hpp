@@ -10,6 +10,8 @@ struct HostInfo {
   std::string hostname;
   std::optional<std::string> node_name;  // what the node behind it calls itself, once that is known
   bool reachable = true;                 // when it was last tried
+
+  static const schema::RecordOf<HostInfo> record;
 };
 
 struct RemoteMapping {
@@ -18,6 +20,8 @@ struct RemoteMapping {
   std::map<std::string, std::string> node_to_host;
 
   void set_node_name(const std::string& host, const std::optional<std::string>& name);
+
+  static const schema::RecordOf<RemoteMapping> record;
 };
 
 struct RemoteMappingCache {
@@ -32,6 +36,8 @@ struct RemoteMappingCache {
 
   // Forgets what is no longer configured and takes in what is new. Only the hosts of clusters are kept.
   void follow(const zek_config::Remotes& configured);
+
+  static const schema::RecordOf<RemoteMappingCache> record;
 };
 
 // The file is read again only after somebody has changed it.

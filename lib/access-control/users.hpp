@@ -9,12 +9,36 @@
 
 namespace access_control {
 
+inline constexpr schema::StringSchema kComment{
+    .description = "Comment.", .max_length = 128, .format = &schema::single_line_pattern};
+inline constexpr schema::BooleanSchema kEnable{
+    "Enable the account (default). You can set this to '0' to disable the account.", true};
+inline constexpr schema::IntegerSchema kExpire{
+    "Account expiration date (seconds since epoch). '0' means no expiration date.", 0, 0, {}};
+
 struct User {
   identity::Userid userid;
   std::optional<std::string> comment;
   std::optional<bool> enable;          // unless set to false
   std::optional<std::int64_t> expire;  // 0 is never
   std::optional<std::string> firstname, lastname, email;
+
+  static constexpr schema::StringSchema name{.min_length = 1, .max_length = 64, .format = &schema::single_line_pattern};
+  static constexpr schema::StringSchema address{
+      .min_length = 2, .max_length = 64, .format = &schema::single_line_pattern};
+
+  static constexpr schema::RecordOptions options{.description = "User properties."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{
+        field<&User::userid>("User ID").fixed(),
+        field<&User::comment>(kComment).when_deleted("Clear the comment field."),
+        field<&User::enable>(kEnable).when_deleted("Reset the enabled state to its default of being enabled."),
+        field<&User::expire>(kExpire).when_deleted("Clear the expiration date."),
+        field<&User::firstname>("First name.", name).when_deleted("Clear the first name."),
+        field<&User::lastname>("Last name.", name).when_deleted("Clear the last name."),
+        field<&User::email>("E-Mail Address.", address).when_deleted("Clear the associated email address.")};
+  }
 };
 
 struct ApiToken {
@@ -22,14 +46,14 @@ struct ApiToken {
   std::optional<std::string> comment;
   std::optional<bool> enable;
   std::optional<std::int64_t> expire;
-};
 
-inline constexpr schema::StringSchema kComment{
-    .description = "Comment.", .max_length = 128, .format = &schema::single_line_pattern};
-inline constexpr schema::BooleanSchema kEnable{
-    "Enable the account (default). You can set this to '0' to disable the account.", true};
-inline constexpr schema::IntegerSchema kExpire{
-    "Account expiration date (seconds since epoch). '0' means no expiration date.", 0, 0, {}};
+  static constexpr schema::RecordOptions options{.description = "ApiToken properties."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&ApiToken::tokenid>(identity::kTokenId).fixed(), field<&ApiToken::comment>(kComment),
+                  field<&ApiToken::enable>(kEnable), field<&ApiToken::expire>(kExpire)};
+  }
+};
 
 // The sections of user.cfg, by user id or token id.
 using UserConfig = section_config::SectionConfigData<std::variant<User, ApiToken>>;
@@ -40,30 +64,3 @@ std::shared_ptr<const UserConfig> cached_user_config();
 std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users);
 
 }  // namespace access_control
-
-template <>
-struct schema::describe<access_control::User> {
-  using User = access_control::User;
-  static constexpr StringSchema name{.min_length = 1, .max_length = 64, .format = &single_line_pattern};
-  static constexpr StringSchema address{.min_length = 2, .max_length = 64, .format = &single_line_pattern};
-  static constexpr Fields fields{
-      field<&User::userid>("userid", "User ID").fixed(),
-      field<&User::comment>("comment", "", access_control::kComment).when_deleted("Clear the comment field."),
-      field<&User::enable>("enable", "", access_control::kEnable)
-          .when_deleted("Reset the enabled state to its default of being enabled."),
-      field<&User::expire>("expire", "", access_control::kExpire).when_deleted("Clear the expiration date."),
-      field<&User::firstname>("firstname", "First name.", name).when_deleted("Clear the first name."),
-      field<&User::lastname>("lastname", "Last name.", name).when_deleted("Clear the last name."),
-      field<&User::email>("email", "E-Mail Address.", address).when_deleted("Clear the associated email address.")};
-  static constexpr Record record{"User", "User properties.", fields};
-};
-
-template <>
-struct schema::describe<access_control::ApiToken> {
-  using ApiToken = access_control::ApiToken;
-  static constexpr Fields fields{field<&ApiToken::tokenid>("tokenid", "", identity::kTokenId).fixed(),
-                                 field<&ApiToken::comment>("comment", "", access_control::kComment),
-                                 field<&ApiToken::enable>("enable", "", access_control::kEnable),
-                                 field<&ApiToken::expire>("expire", "", access_control::kExpire)};
-  static constexpr Record record{"ApiToken", "ApiToken properties.", fields};
-};

@@ -2,21 +2,14 @@
 
 #include "client/client_error.hpp"
 
+using namespace schema;
+
 namespace client {
 namespace {
 
 struct Data {
   detail::Target target;
   bool given = false;
-};
-
-struct RawApiResponse {
-  std::optional<std::uint16_t> status;
-  std::optional<std::string> message;
-  std::optional<bool> success;
-  Data data;
-  std::map<std::string, std::string> errors;
-  schema::OtherMembers others;
 };
 
 }  // namespace
@@ -34,17 +27,25 @@ struct schema::ValueCodec<client::Data> {
   static void write(json::Writer& out, const client::Data&) { out.null(); }
 };
 
-template <>
-struct schema::describe<client::RawApiResponse> {
-  using Answer = client::RawApiResponse;
-  static constexpr Fields fields{
-      field<&Answer::status>("status", "").lenient(),   field<&Answer::message>("message", ""),
-      field<&Answer::success>("success", "").lenient(), field<&Answer::data>("data", "").defaulted(),
-      field<&Answer::errors>("errors", "").defaulted(), others<&Answer::others>()};
-  static constexpr Record record{"RawApiResponse", "", fields};
+namespace client {
+namespace {
+
+struct RawApiResponse {
+  std::optional<std::uint16_t> status;
+  std::optional<std::string> message;
+  std::optional<bool> success;
+  Data data;
+  std::map<std::string, std::string> errors;
+  OtherMembers others;
+
+  static constexpr auto fields() {
+    return Fields{field<&RawApiResponse::status>().lenient(),   field<&RawApiResponse::message>(),
+                  field<&RawApiResponse::success>().lenient(),  field<&RawApiResponse::data>().defaulted(),
+                  field<&RawApiResponse::errors>().defaulted(), schema::others<&RawApiResponse::others>()};
+  }
 };
 
-namespace client {
+}  // namespace
 namespace {
 
 [[noreturn]] void refuse(std::string_view reason) {

@@ -5,23 +5,18 @@
 #include "client/calls.hpp"
 #include "client/client_error.hpp"
 
+using namespace schema;
+
 namespace client {
 
 struct Guest {
   std::uint32_t vmid = 0;
   std::optional<std::string> name;
+
+  static constexpr RecordOptions options{.description = "A guest.", .lenient = true};
+  static constexpr auto fields() { return Fields{field<&Guest::vmid>("The guest."), field<&Guest::name>("Its name.")}; }
 };
 
-}  // namespace client
-
-template <>
-struct schema::describe<client::Guest> {
-  static constexpr Fields fields{field<&client::Guest::vmid>("vmid", "The guest."),
-                                 field<&client::Guest::name>("name", "Its name.")};
-  static constexpr Record record{"Guest", "A guest.", fields, {.lenient = true}};
-};
-
-namespace client {
 namespace {
 
 using testing::StartsWith;

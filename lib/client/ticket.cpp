@@ -4,52 +4,40 @@
 
 #include "schema/record.hpp"
 
+using namespace schema;
+
 namespace client {
 namespace {
 
 struct TicketRequestParameters {
   std::optional<bool> new_format;
   std::string password, username;
+
+  static constexpr auto fields() {
+    return Fields{field<&TicketRequestParameters::new_format>().named("new-format"),
+                  members<&TicketRequestParameters::password, &TicketRequestParameters::username>};
+  }
 };
 
 struct CreateTicketResponse {
   std::optional<std::string> csrf_token, clustername, ticket, ticket_info;
   std::string username;
+
+  static constexpr auto fields() {
+    return Fields{field<&CreateTicketResponse::csrf_token>().named("CSRFPreventionToken"),
+                  members<&CreateTicketResponse::clustername, &CreateTicketResponse::ticket>,
+                  field<&CreateTicketResponse::ticket_info>().named("ticket-info"),
+                  field<&CreateTicketResponse::username>()};
+  }
 };
 
 struct Answer {
   std::optional<CreateTicketResponse> data;
+
+  static constexpr auto fields() { return Fields{field<&Answer::data>()}; }
 };
 
 }  // namespace
-}  // namespace client
-
-template <>
-struct schema::describe<client::TicketRequestParameters> {
-  using Parameters = client::TicketRequestParameters;
-  static constexpr Fields fields{field<&Parameters::new_format>("new-format", ""),
-                                 field<&Parameters::password>("password", ""),
-                                 field<&Parameters::username>("username", "")};
-  static constexpr Record record{"TicketRequestParameters", "", fields};
-};
-
-template <>
-struct schema::describe<client::CreateTicketResponse> {
-  using Response = client::CreateTicketResponse;
-  static constexpr Fields fields{
-      field<&Response::csrf_token>("CSRFPreventionToken", ""), field<&Response::clustername>("clustername", ""),
-      field<&Response::ticket>("ticket", ""), field<&Response::ticket_info>("ticket-info", ""),
-      field<&Response::username>("username", "")};
-  static constexpr Record record{"CreateTicketResponse", "", fields};
-};
-
-template <>
-struct schema::describe<client::Answer> {
-  static constexpr Fields fields{field<&client::Answer::data>("data", "")};
-  static constexpr Record record{"ApiResponse", "", fields};
-};
-
-namespace client {
 namespace {
 
 constexpr std::string_view kInfo = "::ticketinfo";  // ends what stands in for a ticket that only a cookie holds

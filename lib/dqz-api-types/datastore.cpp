@@ -29,7 +29,7 @@ static constexpr Schema kGet{IntegerSchema{.description = "Threshold for GET req
 static constexpr Schema kHead{IntegerSchema{.description = "Threshold for HEAD requests."}};
 static constexpr Schema kPost{IntegerSchema{.description = "Threshold for POST requests."}};
 static constexpr Schema kPut{IntegerSchema{.description = "Threshold for PUT requests."}};
-static constexpr Schema kSize{describe<ByteSize>::text};
+static constexpr Schema kSize{ByteSize::text_form()};
 static constexpr SchemaPropertyEntry kThresholdKeys[] = {
     {"s3-delete", true, &kDelete}, {"s3-download", true, &kSize}, {"s3-get", true, &kGet},    {"s3-head", true, &kHead},
     {"s3-post", true, &kPost},     {"s3-put", true, &kPut},       {"s3-upload", true, &kSize}};
@@ -98,16 +98,16 @@ static void verify_s3_bucket_name(std::string_view name) {
 }
 
 static constexpr Fields kBackendConfig{
-    field<&DatastoreBackendConfig::type>("type", "Datastore backend type").defaulted(),
+    field<&DatastoreBackendConfig::type>("Datastore backend type").defaulted(),
     field<&DatastoreBackendConfig::client>(
-        "client", "ID to uniquely identify s3 client config.",
+        "ID to uniquely identify s3 client config.",
         StringSchema{.min_length = 3, .max_length = 32, .format = &identifier_pattern}),
     field<&DatastoreBackendConfig::bucket>(
-        "bucket", "Bucket name for S3 object store.",
+        "Bucket name for S3 object store.",
         StringSchema{.min_length = 3, .max_length = 63, .format = &verify_s3_bucket_name}),
-    field<&DatastoreBackendConfig::max_cache_size>("max-cache-size")};
+    field<&DatastoreBackendConfig::max_cache_size>().named("max-cache-size")};
 constinit const RecordOf<DatastoreBackendConfig> DatastoreBackendConfig::record{
-    "DatastoreBackendConfig", "Datastore backend config", kBackendConfig, {.default_key = "type"}};
+    kBackendConfig, {.description = "Datastore backend config", .default_key = "type"}};
 
 DatastoreBackendConfig dqz::parse_datastore_backend_config(std::string_view text) {
   DatastoreBackendConfig config;
@@ -135,88 +135,82 @@ static constexpr StringSchema kSchedule{.format = +[](std::string_view text) { s
 static constexpr IntegerSchema kKeep{.minimum = 1};
 
 static constexpr Fields kDataStoreConfig{
-    field<&DataStoreConfig::name>("name", "Datastore name.",
+    field<&DataStoreConfig::name>("Datastore name.",
                                   StringSchema{.min_length = 3, .max_length = 32, .format = &identifier_pattern}),
-    field<&DataStoreConfig::path>("path",
-                                  "Either the absolute path to the datastore directory, or a relative on-device path "
+    field<&DataStoreConfig::path>("Either the absolute path to the datastore directory, or a relative on-device path "
                                   "for removable datastores.",
                                   StringSchema{.min_length = 1, .max_length = 4096}),
-    field<&DataStoreConfig::comment>("comment", "Comment.",
-                                     StringSchema{.max_length = 128, .format = &single_line_pattern}),
-    field<&DataStoreConfig::gc_schedule>("gc-schedule", "Run garbage collection job at specified schedule.", kSchedule),
-    field<&DataStoreConfig::gc_on_unmount>("gc-on-unmount",
-                                           "Run garbage collection before unmounting a removable datastore."),
-    field<&DataStoreConfig::prune_schedule>("prune-schedule", "Run prune job at specified schedule.", kSchedule),
-    field<&DataStoreConfig::keep_last>("keep-last", "Number of backups to keep.", kKeep),
-    field<&DataStoreConfig::keep_hourly>("keep-hourly", "Number of hourly backups to keep.", kKeep),
-    field<&DataStoreConfig::keep_daily>("keep-daily", "Number of daily backups to keep.", kKeep),
-    field<&DataStoreConfig::keep_weekly>("keep-weekly", "Number of weekly backups to keep.", kKeep),
-    field<&DataStoreConfig::keep_monthly>("keep-monthly", "Number of monthly backups to keep.", kKeep),
-    field<&DataStoreConfig::keep_yearly>("keep-yearly", "Number of yearly backups to keep.", kKeep),
-    field<&DataStoreConfig::verify_new>("verify-new",
-                                        "If enabled, all new backups will be verified right after completion."),
-    field<&DataStoreConfig::notify_user>("notify-user"),
-    field<&DataStoreConfig::notify>("notify",
-                                    "Datastore notification setting, enum can be one of 'always', 'never', or 'error'.",
+    field<&DataStoreConfig::comment>("Comment.", StringSchema{.max_length = 128, .format = &single_line_pattern}),
+    field<&DataStoreConfig::gc_schedule>("Run garbage collection job at specified schedule.", kSchedule)
+        .named("gc-schedule"),
+    field<&DataStoreConfig::gc_on_unmount>("Run garbage collection before unmounting a removable datastore.")
+        .named("gc-on-unmount"),
+    field<&DataStoreConfig::prune_schedule>("Run prune job at specified schedule.", kSchedule).named("prune-schedule"),
+    field<&DataStoreConfig::keep_last>("Number of backups to keep.", kKeep).named("keep-last"),
+    field<&DataStoreConfig::keep_hourly>("Number of hourly backups to keep.", kKeep).named("keep-hourly"),
+    field<&DataStoreConfig::keep_daily>("Number of daily backups to keep.", kKeep).named("keep-daily"),
+    field<&DataStoreConfig::keep_weekly>("Number of weekly backups to keep.", kKeep).named("keep-weekly"),
+    field<&DataStoreConfig::keep_monthly>("Number of monthly backups to keep.", kKeep).named("keep-monthly"),
+    field<&DataStoreConfig::keep_yearly>("Number of yearly backups to keep.", kKeep).named("keep-yearly"),
+    field<&DataStoreConfig::verify_new>("If enabled, all new backups will be verified right after completion.")
+        .named("verify-new"),
+    field<&DataStoreConfig::notify_user>().named("notify-user"),
+    field<&DataStoreConfig::notify>("Datastore notification setting, enum can be one of 'always', 'never', or 'error'.",
                                     StringSchema{.format = PropertyStringFormat{&kNotify}}),
-    field<&DataStoreConfig::notification_mode>("notification-mode",
-                                               "Configure how notifications for this datastore should be sent.\n"
+    field<&DataStoreConfig::notification_mode>("Configure how notifications for this datastore should be sent.\n"
                                                "`legacy-sendmail` sends email notifications to the user configured\n"
                                                "in `notify-user` via the system's `sendmail` executable.\n"
                                                "`notification-system` emits matchable notification events to the\n"
-                                               "notification system."),
-    field<&DataStoreConfig::tuning>("tuning", "Datastore tuning options",
-                                    StringSchema{.format = PropertyStringFormat{&kTuning}}),
+                                               "notification system.")
+        .named("notification-mode"),
+    field<&DataStoreConfig::tuning>("Datastore tuning options", StringSchema{.format = PropertyStringFormat{&kTuning}}),
     field<&DataStoreConfig::maintenance_mode>(
-        "maintenance-mode",
         "Maintenance mode, type is either 'offline' or 'read-only', message should be enclosed in \"",
-        StringSchema{.format = PropertyStringFormat{&kMaintenance}}),
-    field<&DataStoreConfig::backing_device>("backing-device",
-                                            "The UUID of the filesystem partition for removable datastores.",
-                                            StringSchema{.format = &uuid_pattern}),
+        StringSchema{.format = PropertyStringFormat{&kMaintenance}})
+        .named("maintenance-mode"),
+    field<&DataStoreConfig::backing_device>("The UUID of the filesystem partition for removable datastores.",
+                                            StringSchema{.format = &uuid_pattern})
+        .named("backing-device"),
     field<&DataStoreConfig::backend>(
-        "backend", "Datastore backend config",
+        "Datastore backend config",
         StringSchema{.format = +[](std::string_view text) { parse_datastore_backend_config(text); }}),
-    field<&DataStoreConfig::notification_thresholds>("notification-thresholds", "Threshold values for notifications",
-                                                     StringSchema{.format = PropertyStringFormat{&kThresholds}}),
+    field<&DataStoreConfig::notification_thresholds>("Threshold values for notifications",
+                                                     StringSchema{.format = PropertyStringFormat{&kThresholds}})
+        .named("notification-thresholds"),
     field<&DataStoreConfig::counter_reset_schedule>(
-        "counter-reset-schedule", "Reset notification threshold related counters at specified schedule.", kSchedule)};
+        "Reset notification threshold related counters at specified schedule.", kSchedule)
+        .named("counter-reset-schedule")};
 constinit const RecordOf<DataStoreConfig> DataStoreConfig::record{
-    "DataStoreConfig", "Datastore configuration properties.", kDataStoreConfig};
+    kDataStoreConfig, {.description = "Datastore configuration properties."}};
 
 // Usage.
 
-static constexpr Fields kCacheStats{field<&GarbageCollectionCacheStats::hits>("hits"),
-                                    field<&GarbageCollectionCacheStats::misses>("misses")};
-constinit const RecordOf<GarbageCollectionCacheStats> GarbageCollectionCacheStats::record{"GarbageCollectionCacheStats",
-                                                                                          "", kCacheStats};
+constinit const RecordOf<GarbageCollectionCacheStats> GarbageCollectionCacheStats::record{
+    members<&GarbageCollectionCacheStats::hits, &GarbageCollectionCacheStats::misses>};
 
-static constexpr Fields kGcStatus{field<&GarbageCollectionStatus::upid>("upid"),
-                                  field<&GarbageCollectionStatus::index_file_count>("index-file-count"),
-                                  field<&GarbageCollectionStatus::index_data_bytes>("index-data-bytes"),
-                                  field<&GarbageCollectionStatus::disk_bytes>("disk-bytes"),
-                                  field<&GarbageCollectionStatus::disk_chunks>("disk-chunks"),
-                                  field<&GarbageCollectionStatus::removed_bytes>("removed-bytes"),
-                                  field<&GarbageCollectionStatus::removed_chunks>("removed-chunks"),
-                                  field<&GarbageCollectionStatus::pending_bytes>("pending-bytes"),
-                                  field<&GarbageCollectionStatus::pending_chunks>("pending-chunks"),
-                                  field<&GarbageCollectionStatus::removed_bad>("removed-bad"),
-                                  field<&GarbageCollectionStatus::still_bad>("still-bad"),
-                                  field<&GarbageCollectionStatus::cache_stats>("cache-stats")};
-constinit const RecordOf<GarbageCollectionStatus> GarbageCollectionStatus::record{"GarbageCollectionStatus", "",
-                                                                                  kGcStatus};
+static constexpr Fields kGcStatus{field<&GarbageCollectionStatus::upid>(),
+                                  field<&GarbageCollectionStatus::index_file_count>().named("index-file-count"),
+                                  field<&GarbageCollectionStatus::index_data_bytes>().named("index-data-bytes"),
+                                  field<&GarbageCollectionStatus::disk_bytes>().named("disk-bytes"),
+                                  field<&GarbageCollectionStatus::disk_chunks>().named("disk-chunks"),
+                                  field<&GarbageCollectionStatus::removed_bytes>().named("removed-bytes"),
+                                  field<&GarbageCollectionStatus::removed_chunks>().named("removed-chunks"),
+                                  field<&GarbageCollectionStatus::pending_bytes>().named("pending-bytes"),
+                                  field<&GarbageCollectionStatus::pending_chunks>().named("pending-chunks"),
+                                  field<&GarbageCollectionStatus::removed_bad>().named("removed-bad"),
+                                  field<&GarbageCollectionStatus::still_bad>().named("still-bad"),
+                                  field<&GarbageCollectionStatus::cache_stats>().named("cache-stats")};
+constinit const RecordOf<GarbageCollectionStatus> GarbageCollectionStatus::record{kGcStatus};
 
-static constexpr Fields kStatusListItem{field<&DataStoreStatusListItem::store>("store"),
-                                        field<&DataStoreStatusListItem::total>("total"),
-                                        field<&DataStoreStatusListItem::used>("used"),
-                                        field<&DataStoreStatusListItem::avail>("avail"),
-                                        field<&DataStoreStatusListItem::mount_status>("mount-status").defaulted(),
-                                        field<&DataStoreStatusListItem::history>("history"),
-                                        field<&DataStoreStatusListItem::history_start>("history-start"),
-                                        field<&DataStoreStatusListItem::history_delta>("history-delta"),
-                                        field<&DataStoreStatusListItem::estimated_full_date>("estimated-full-date"),
-                                        field<&DataStoreStatusListItem::error>("error"),
-                                        field<&DataStoreStatusListItem::gc_status>("gc-status"),
-                                        field<&DataStoreStatusListItem::backend_type>("backend-type").defaulted()};
-constinit const RecordOf<DataStoreStatusListItem> DataStoreStatusListItem::record{"DataStoreStatusListItem", "",
-                                                                                  kStatusListItem};
+static constexpr Fields kStatusListItem{
+    members<&DataStoreStatusListItem::store, &DataStoreStatusListItem::total, &DataStoreStatusListItem::used,
+            &DataStoreStatusListItem::avail>,
+    field<&DataStoreStatusListItem::mount_status>().named("mount-status").defaulted(),
+    field<&DataStoreStatusListItem::history>(),
+    field<&DataStoreStatusListItem::history_start>().named("history-start"),
+    field<&DataStoreStatusListItem::history_delta>().named("history-delta"),
+    field<&DataStoreStatusListItem::estimated_full_date>().named("estimated-full-date"),
+    field<&DataStoreStatusListItem::error>(),
+    field<&DataStoreStatusListItem::gc_status>().named("gc-status"),
+    field<&DataStoreStatusListItem::backend_type>().named("backend-type").defaulted()};
+constinit const RecordOf<DataStoreStatusListItem> DataStoreStatusListItem::record{kStatusListItem};

@@ -3,11 +3,9 @@
 using namespace schema;
 using namespace dqz;
 
-static constexpr Fields kMetricDataPoint{field<&MetricDataPoint::id>("id"), field<&MetricDataPoint::metric>("metric"),
-                                         field<&MetricDataPoint::timestamp>("timestamp"),
-                                         field<&MetricDataPoint::type>("type"),
-                                         field<&MetricDataPoint::value>("value")};
-constinit const RecordOf<MetricDataPoint> MetricDataPoint::record{"MetricDataPoint", "", kMetricDataPoint};
+constinit const RecordOf<MetricDataPoint> MetricDataPoint::record{
+    members<&MetricDataPoint::id, &MetricDataPoint::metric, &MetricDataPoint::timestamp, &MetricDataPoint::type,
+            &MetricDataPoint::value>};
 
-static constexpr Fields kMetrics{field<&Metrics::data>("data")};
-constinit const RecordOf<Metrics> Metrics::record{"Metrics", "", kMetrics};
+static constexpr Fields kMetrics{field<&Metrics::data>()};
+constinit const RecordOf<Metrics> Metrics::record{kMetrics};

@@ -69,36 +69,34 @@ using namespace dqz;
 static constexpr IntegerSchema kBytes{.minimum = 0};
 
 static constexpr Fields kNamespaceListItem{
-    field<&NamespaceListItem::ns>("ns"),
-    field<&NamespaceListItem::comment>("comment", "The first line from the namespace's \"notes\"")};
+    field<&NamespaceListItem::ns>(),
+    field<&NamespaceListItem::comment>("The first line from the namespace's \"notes\"")};
 constinit const RecordOf<NamespaceListItem> NamespaceListItem::record{
-    "NamespaceListItem", "Basic information about a backup namespace.", kNamespaceListItem};
+    kNamespaceListItem, {.description = "Basic information about a backup namespace."}};
 
-static constexpr Fields kSnapshotVerifyState{
-    field<&SnapshotVerifyState::upid>("upid"),
-    field<&SnapshotVerifyState::state>("state", "Result of a verify operation.")};
-constinit const RecordOf<SnapshotVerifyState> SnapshotVerifyState::record{"SnapshotVerifyState", "Task properties.",
-                                                                          kSnapshotVerifyState};
+static constexpr Fields kSnapshotVerifyState{field<&SnapshotVerifyState::upid>(),
+                                             field<&SnapshotVerifyState::state>("Result of a verify operation.")};
+constinit const RecordOf<SnapshotVerifyState> SnapshotVerifyState::record{kSnapshotVerifyState,
+                                                                          {.description = "Task properties."}};
 
-static constexpr Fields kBackupContent{field<&BackupContent::filename>("filename", "Backup archive name."),
-                                       field<&BackupContent::crypt_mode>("crypt-mode"),
-                                       field<&BackupContent::size>("size", "", kBytes)};
-constinit const RecordOf<BackupContent> BackupContent::record{"BackupContent", "Archive of a backup.", kBackupContent};
+static constexpr Fields kBackupContent{field<&BackupContent::filename>("Backup archive name."),
+                                       field<&BackupContent::crypt_mode>().named("crypt-mode"),
+                                       field<&BackupContent::size>(kBytes)};
+constinit const RecordOf<BackupContent> BackupContent::record{kBackupContent, {.description = "Archive of a backup."}};
 
 static constexpr Fields kSnapshotListItem{
-    field<&SnapshotListItem::files>("files", "List of contained archive files."),
-    field<&SnapshotListItem::comment>("comment", "Comment.",
-                                      StringSchema{.max_length = 128, .format = &single_line_pattern}),
-    field<&SnapshotListItem::verification>("verification"),
-    field<&SnapshotListItem::fingerprint>("fingerprint"),
-    field<&SnapshotListItem::size>("size", "Overall snapshot size (sum of all archive sizes).", kBytes),
-    field<&SnapshotListItem::owner>("owner"),
-    field<&SnapshotListItem::is_protected>("protected", "Protection from prunes").defaulted(),
-    field<&SnapshotListItem::backup_time>("backup-time", "Backup time (Unix epoch.)", IntegerSchema{.minimum = 1}),
-    field<&SnapshotListItem::backup_type>("backup-type", "Backup types."),
-    field<&SnapshotListItem::backup_id>("backup-id", "Backup ID.", StringSchema{.format = &identifier_pattern})};
+    field<&SnapshotListItem::files>("List of contained archive files."),
+    field<&SnapshotListItem::comment>("Comment.", StringSchema{.max_length = 128, .format = &single_line_pattern}),
+    members<&SnapshotListItem::verification, &SnapshotListItem::fingerprint>,
+    field<&SnapshotListItem::size>("Overall snapshot size (sum of all archive sizes).", kBytes),
+    field<&SnapshotListItem::owner>(),
+    field<&SnapshotListItem::is_protected>("Protection from prunes").named("protected").defaulted(),
+    field<&SnapshotListItem::backup_time>("Backup time (Unix epoch.)", IntegerSchema{.minimum = 1})
+        .named("backup-time"),
+    field<&SnapshotListItem::backup_type>("Backup types.").named("backup-type"),
+    field<&SnapshotListItem::backup_id>("Backup ID.", StringSchema{.format = &identifier_pattern}).named("backup-id")};
 constinit const RecordOf<SnapshotListItem> SnapshotListItem::record{
-    "SnapshotListItem", "Basic information about backup snapshot.", kSnapshotListItem};
+    kSnapshotListItem, {.description = "Basic information about backup snapshot."}};
 
-static constexpr Fields kSnapshotList{field<&SnapshotList::data>("data")};
-constinit const RecordOf<SnapshotList> SnapshotList::record{"SnapshotList", "", kSnapshotList};
+static constexpr Fields kSnapshotList{field<&SnapshotList::data>()};
+constinit const RecordOf<SnapshotList> SnapshotList::record{kSnapshotList};

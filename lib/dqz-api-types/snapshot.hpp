@@ -9,6 +9,8 @@
 
 namespace dqz {
 
+extern const text::Regex namespace_pattern;  // lets one component more through than a NamespacePath takes
+
 // A place in a datastore: "team/project". The root has no components and an empty text.
 class NamespacePath {
  public:
@@ -22,12 +24,16 @@ class NamespacePath {
   std::size_t depth() const { return depth_; }
   friend bool operator==(const NamespacePath&, const NamespacePath&) = default;
 
+  static constexpr auto text_form() {
+    return schema::StringSchema{
+        .description = "Namespace.", .max_length = NamespacePath::kMaxLength, .format = &namespace_pattern};
+  }
+  static constexpr std::string_view expecting = "valid backup namespace";
+
  private:
   std::string text_;
   std::size_t depth_ = 0;
 };
-
-extern const text::Regex namespace_pattern;  // lets one component more through than a NamespacePath takes
 
 struct NamespaceListItem {
   NamespacePath ns;
@@ -62,6 +68,8 @@ class KeyFingerprint {
   static KeyFingerprint parse(std::string_view text);  // 64 digits, with colons anywhere
   const std::string& to_string() const { return text_; }
 
+  static constexpr auto text_form() { return schema::StringSchema{.description = "Fingerprint of encryption key"}; }
+
  private:
   std::string text_;
 };
@@ -94,14 +102,3 @@ using SnapshotStreamRecord = std::variant<SnapshotListItem, JsonValue>;
 SnapshotStreamRecord parse_snapshot_stream_record(std::string_view json);
 
 }  // namespace dqz
-
-template <>
-struct schema::describe<dqz::NamespacePath> {
-  static constexpr StringSchema text{
-      .description = "Namespace.", .max_length = dqz::NamespacePath::kMaxLength, .format = &dqz::namespace_pattern};
-  static constexpr std::string_view expecting = "valid backup namespace";
-};
-template <>
-struct schema::describe<dqz::KeyFingerprint> {
-  static constexpr StringSchema text{.description = "Fingerprint of encryption key"};
-};

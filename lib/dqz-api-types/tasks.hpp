@@ -20,6 +20,7 @@ struct TaskListItem {
 };
 
 enum class RunState : std::uint8_t { running, stopped };
+constexpr auto words(RunState) { return schema::enumeration({{"running"}, {"stopped"}}); }
 
 struct TaskStatus {
   std::optional<std::string> exitstatus, id;
@@ -39,8 +40,3 @@ struct TaskLogLine {
 };
 
 }  // namespace dqz
-
-template <>
-struct schema::describe<dqz::RunState> {
-  static constexpr auto words = enumeration({{"running"}, {"stopped"}});
-};

@@ -10,6 +10,8 @@
 
 namespace identity {
 
+extern const text::Regex upid_pattern;
+
 struct Upid {
   std::string node;  // short host name
   pid_t pid = 0;
@@ -23,9 +25,13 @@ struct Upid {
   static Upid parse(std::string_view text);
   std::string to_string() const;
   bool operator==(const Upid&) const = default;
-};
 
-extern const text::Regex upid_pattern;
+  static constexpr auto text_form() {
+    return schema::StringSchema{
+        .description = "Unique Process/Task Identifier", .min_length = 36, .format = &upid_pattern};
+  }
+  static constexpr std::string_view expecting_type = "a valid UPID";
+};
 
 // For a task that this process starts now.
 Upid create_upid(std::string worker_type, std::optional<std::string> worker_id, std::string auth_id);
@@ -38,10 +44,3 @@ std::string unescape_worker_id(std::string_view field);
 std::uint64_t own_process_start();
 
 }  // namespace identity
-
-template <>
-struct schema::describe<identity::Upid> {
-  static constexpr StringSchema text{
-      .description = "Unique Process/Task Identifier", .min_length = 36, .format = &identity::upid_pattern};
-  static constexpr std::string_view expecting_type = "a valid UPID";
-};

@@ -5,50 +5,6 @@
 
 namespace identity {
 
-class Userid {
- public:
-  Userid() = default;  // nobody
-  static Userid parse(std::string_view text);
-
-  const std::string& to_string() const { return text_; }
-  std::string_view name() const { return std::string_view(text_).substr(0, name_size_); }
-  std::string_view realm() const { return std::string_view(text_).substr(name_size_ + 1); }
-
-  friend bool operator==(const Userid&, const Userid&) = default;
-  friend auto operator<=>(const Userid& a, const Userid& b) { return a.text_ <=> b.text_; }
-
- private:
-  std::string text_;
-  std::size_t name_size_ = 0;
-};
-
-// Names a token only together with its owner.
-class TokenName {
- public:
-  TokenName() = default;
-  static TokenName parse(std::string_view text);
-  const std::string& to_string() const { return text_; }
-  friend auto operator<=>(const TokenName&, const TokenName&) = default;
-
- private:
-  std::string text_;
-};
-
-struct Authid {
-  Userid user;
-  std::optional<TokenName> token;
-
-  static Authid parse(std::string_view text);
-  std::string to_string() const { return token ? user.to_string() + "!" + token->to_string() : user.to_string(); }
-  bool is_token() const { return token.has_value(); }
-  friend auto operator<=>(const Authid&, const Authid&) = default;
-};
-
-const Userid& root_userid();
-const Authid& root_authid();
-
-Error unknown_realm_error(const Userid& user);
-
 extern const text::Regex kUserIdPattern, kAuthIdPattern, kTokenIdPattern;
 
 // The identities as API parameters, where their length is limited too.
@@ -68,19 +24,56 @@ inline constexpr schema::StringSchema kTokenName{
         "API token - use a full `Authid` for such use cases.",
     .format = &schema::identifier_pattern};
 
-}  // namespace identity
+class Userid {
+ public:
+  Userid() = default;  // nobody
+  static Userid parse(std::string_view text);
 
-template <>
-struct schema::describe<identity::Userid> {
-  static constexpr StringSchema text = identity::kUserId;
+  const std::string& to_string() const { return text_; }
+  std::string_view name() const { return std::string_view(text_).substr(0, name_size_); }
+  std::string_view realm() const { return std::string_view(text_).substr(name_size_ + 1); }
+
+  friend bool operator==(const Userid&, const Userid&) = default;
+  friend auto operator<=>(const Userid& a, const Userid& b) { return a.text_ <=> b.text_; }
+
+  static constexpr auto text_form() { return kUserId; }
   static constexpr std::string_view expecting = "valid user id";
+
+ private:
+  std::string text_;
+  std::size_t name_size_ = 0;
 };
-template <>
-struct schema::describe<identity::Authid> {
-  static constexpr StringSchema text = identity::kAuthId;
+
+// Names a token only together with its owner.
+class TokenName {
+ public:
+  TokenName() = default;
+  static TokenName parse(std::string_view text);
+  const std::string& to_string() const { return text_; }
+  friend auto operator<=>(const TokenName&, const TokenName&) = default;
+
+  static constexpr auto text_form() { return kTokenName; }
+
+ private:
+  std::string text_;
+};
+
+struct Authid {
+  Userid user;
+  std::optional<TokenName> token;
+
+  static Authid parse(std::string_view text);
+  std::string to_string() const { return token ? user.to_string() + "!" + token->to_string() : user.to_string(); }
+  bool is_token() const { return token.has_value(); }
+  friend auto operator<=>(const Authid&, const Authid&) = default;
+
+  static constexpr auto text_form() { return kAuthId; }
   static constexpr std::string_view expecting = "valid user id or token id";
 };
-template <>
-struct schema::describe<identity::TokenName> {
-  static constexpr StringSchema text = identity::kTokenName;
-};
+
+const Userid& root_userid();
+const Authid& root_authid();
+
+Error unknown_realm_error(const Userid& user);
+
+}  // namespace identity

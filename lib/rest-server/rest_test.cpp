@@ -7,6 +7,8 @@
 #include "json/writer.hpp"
 #include "rest-server/pipeline.hpp"
 
+using namespace schema;
+
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::MatchesRegex;
@@ -17,17 +19,14 @@ struct Guest {
   std::uint32_t vmid = 0;
   std::optional<std::string> note;
   std::vector<std::string> tags;
+
+  static constexpr auto fields() {
+    return Fields{field<&Guest::vmid>("Number.", IntegerSchema{.minimum = 100}), field<&Guest::note>("A note."),
+                  field<&Guest::tags>("Tags.").defaulted()};
+  }
 };
 
 }  // namespace
-
-template <>
-struct schema::describe<Guest> {
-  static constexpr Fields fields{field<&Guest::vmid>("vmid", "Number.", IntegerSchema{.minimum = 100}),
-                                 field<&Guest::note>("note", "A note."),
-                                 field<&Guest::tags>("tags", "Tags.").defaulted()};
-  static constexpr Record record{"Guest", "", fields};
-};
 
 namespace rest_server {
 namespace {

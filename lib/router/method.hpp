@@ -17,7 +17,12 @@
 
 namespace router {
 
-struct NoParameters {};
+struct NoParameters {
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields<>{};
+  }
+};
 
 // Records that are made while the answer is sent: as a JSON text sequence where the client takes one, else as a list.
 class RecordSource {
@@ -176,9 +181,3 @@ constexpr ApiMethod api_method(MethodOptions options) {
 }
 
 }  // namespace router
-
-template <>
-struct schema::describe<router::NoParameters> {
-  static constexpr Fields<0> fields{};
-  static constexpr Record record{"NoParameters", "", fields};
-};

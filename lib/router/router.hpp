@@ -41,10 +41,22 @@ const Router* lookup_route(const Router& root, std::span<const std::string_view>
 const ApiMethod* lookup_method(const Router& root, std::span<const std::string_view> components,
                                std::string_view http_method, PathParameters& parameters);
 
-struct AnyParameters {};  // ignored
+struct AnyParameters {
+  static constexpr schema::RecordOptions options{.description = "Directory index.", .additional = true};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields<>{};
+  }
+};  // ignored
 
 struct IndexEntry {
   std::string subdir;
+
+  static constexpr schema::RecordOptions options{.description = "A directory."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&IndexEntry::subdir>("Name of the directory.")};
+  }
 };
 
 template <const auto& Children, class Parameters>
@@ -53,22 +65,6 @@ std::vector<IndexEntry> list_children(Parameters, RpcEnvironment) {
   for (const Subdirectory& child : Children) entries.push_back({std::string(child.name)});
   return entries;
 }
-
-}  // namespace router
-
-template <>
-struct schema::describe<router::AnyParameters> {
-  static constexpr Fields<0> fields{};
-  static constexpr Record record{"AnyParameters", "Directory index.", fields, {.additional = true}};
-};
-
-template <>
-struct schema::describe<router::IndexEntry> {
-  static constexpr Fields fields{field<&router::IndexEntry::subdir>("subdir", "Name of the directory.")};
-  static constexpr Record record{"IndexEntry", "A directory.", fields};
-};
-
-namespace router {
 
 template <const auto& Children, class Parameters = AnyParameters>
 inline constexpr ApiMethod directory_index =

@@ -4,29 +4,25 @@
 
 #include "text/utf8.hpp"
 
+using namespace schema;
+
 namespace {
 
 struct Greet {
   std::string name;
   std::optional<std::uint32_t> times;
+
+  static constexpr auto fields() {
+    return Fields{field<&Greet::name>("Who is greeted."), field<&Greet::times>("How often.")};
+  }
 };
 struct Greeting {
   std::string text;
+
+  static constexpr auto fields() { return Fields{field<&Greeting::text>("The greeting.")}; }
 };
 
 }  // namespace
-
-template <>
-struct schema::describe<Greet> {
-  static constexpr Fields fields{field<&Greet::name>("name", "Who is greeted."),
-                                 field<&Greet::times>("times", "How often.")};
-  static constexpr Record record{"Greet", "", fields};
-};
-template <>
-struct schema::describe<Greeting> {
-  static constexpr Fields fields{field<&Greeting::text>("text", "The greeting.")};
-  static constexpr Record record{"Greeting", "", fields};
-};
 
 namespace router {
 namespace {

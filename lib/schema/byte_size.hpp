@@ -6,6 +6,8 @@
 
 namespace schema {
 
+void verify_byte_size(std::string_view text);
+
 enum class ByteSizeUnit : std::uint8_t { bytes, kb, mb, gb, tb, pb, kib, mib, gib, tib, pib };
 
 struct ByteSize {
@@ -15,17 +17,14 @@ struct ByteSize {
   static ByteSize parse(std::string_view text);
   std::string to_string() const;
   double bytes() const;
-};
 
-void verify_byte_size(std::string_view text);
-
-template <>
-struct describe<ByteSize> {
-  static constexpr StringSchema text{
-      .description = "Byte size with optional unit (B, KB (base 10), MB, GB, ..., KiB (base 2), MiB, Gib, ...).",
-      .min_length = 1,
-      .max_length = 64,
-      .format = &verify_byte_size};
+  static constexpr auto text_form() {
+    return StringSchema{
+        .description = "Byte size with optional unit (B, KB (base 10), MB, GB, ..., KiB (base 2), MiB, Gib, ...).",
+        .min_length = 1,
+        .max_length = 64,
+        .format = &verify_byte_size};
+  }
 };
 
 }  // namespace schema

@@ -27,12 +27,11 @@ struct RecordOf;
 template <class T>
   requires std::same_as<const RecordOf<T>, decltype(T::record)>
 struct describe<T> {
-  static constexpr const Record& record = T::record;
+  static constexpr const RecordOf<T>& record = T::record;
 };
 
 template <class T>
-concept Described =
-    requires { requires std::same_as<const Record, std::remove_reference_t<decltype(describe<T>::record)>>; };
+concept Described = requires { requires std::same_as<const RecordOf<T>&, decltype((describe<T>::record))>; };
 
 //   static constexpr Schema schema(std::string_view description);
 //   static void read(json::Reader&, const json::Token&, T&);      the token is already taken
@@ -57,6 +56,7 @@ struct Codec {
   void (*read)(json::Reader&, const json::Token&, void*);
   // Writes name and value, unless the value is less filled than `least`.
   void (*write_member)(json::Writer&, std::string_view name, const void*, Filling least);
+  void (*copy)(const void* from, void* to);
 };
 
 template <class T>
@@ -68,7 +68,8 @@ inline constexpr Codec codec{[](json::Reader& in, const json::Token& token, void
                                if (filling_of(value) < least) return;
                                out.plain_name(name);
                                ValueCodec<T>::write(out, value);
-                             }};
+                             },
+                             [](const void* from, void* to) { *static_cast<T*>(to) = *static_cast<const T*>(from); }};
 
 // The schema of an element or member type: a record has its own, everything else gets one here.
 template <class T>
@@ -254,32 +255,32 @@ struct ValueCodec<T> {
   static void write(json::Writer& out, const T& value) { write_record(out, describe<T>::record, &value); }
 };
 
-// Types with a text form of their own have T::parse(text) and to_string(), and describe<T>::text, a StringSchema.
-// With describe<T>::expecting, that text is reported in place of the parser's own error; describe<T>::expecting_type is
-// only said of values that aren't strings.
+// Types with a text form of their own have T::parse(text) and to_string(), and T::text_form(), a StringSchema. With
+// T::expecting, that text is reported in place of the parser's own error; T::expecting_type is only said of values that
+// aren't strings.
 template <class T>
 concept TextForm = requires(const T& value) {
   { T::parse(std::string_view()) } -> std::same_as<T>;
   { value.to_string() } -> std::convertible_to<std::string_view>;
-  describe<T>::text;
+  { T::text_form() } -> std::same_as<StringSchema>;
 };
 
 template <TextForm T>
 struct ValueCodec<T> {
   static constexpr Schema schema(std::string_view description) {
-    StringSchema text = describe<T>::text;
+    StringSchema text = T::text_form();
     if (!description.empty()) text.description = description;
     return {text};
   }
   static void read(json::Reader& in, const json::Token& token, T& value) {
     std::string_view expected = "a string";
-    if constexpr (requires { describe<T>::expecting; }) expected = describe<T>::expecting;
-    if constexpr (requires { describe<T>::expecting_type; }) expected = describe<T>::expecting_type;
+    if constexpr (requires { T::expecting; }) expected = T::expecting;
+    if constexpr (requires { T::expecting_type; }) expected = T::expecting_type;
     if (token.kind != json::Token::string) in.refuse_type(token, expected);
     try {
       value = T::parse(token.text);
     } catch (const Error& error) {
-      if constexpr (requires { describe<T>::expecting; }) in.refuse_value(token, expected);
+      if constexpr (requires { T::expecting; }) in.refuse_value(token, expected);
       throw in.error(error.message());
     }
   }

@@ -2,10 +2,10 @@
 //
 // A closed one is an enum class whose values count from 0:
 //   enum class RemoteType { vxq, dqz };
-//   template <> struct schema::describe<RemoteType> {
-//     static constexpr auto words = enumeration({{"vxq", "A hypervisor cluster."}, {"dqz", "A backup server."}});
-//   };
-// With describe<T>::otherwise, every other text reads as that value.
+//   constexpr auto words(RemoteType) {
+//     return schema::enumeration({{"vxq", "A hypervisor cluster."}, {"dqz", "A backup server."}});
+//   }
+// Where the function otherwise(RemoteType) stands beside it, every other text reads as its result.
 //
 // One that remotes may extend at any time is simply its text, at most 31 bytes, held inline; the words known today
 // serve schemas and comparisons, which don't compile with a word that doesn't exist:
@@ -53,30 +53,31 @@ std::size_t read_word(json::Reader& in, const json::Token& token, std::span<cons
 std::optional<std::size_t> find_word(std::span<const EnumValueEntry> names, std::string_view text);
 
 template <class T>
-concept ClosedEnum = std::is_enum_v<T> && requires { describe<T>::words; };
+concept ClosedEnum = std::is_enum_v<T> && requires(T value) { words(value); };
+
+template <ClosedEnum T>
+inline constexpr auto words_of = words(T{});
 
 template <ClosedEnum T>
 constexpr std::string_view name_of(T value) {
-  return describe<T>::words.name_of(static_cast<std::size_t>(value));
+  return words_of<T>.name_of(static_cast<std::size_t>(value));
 }
 
 template <ClosedEnum T>
 std::optional<T> from_name(std::string_view name) {
-  auto found = find_word(describe<T>::words.entries, name);
-  return found ? std::optional(static_cast<T>(describe<T>::words.values[*found])) : std::nullopt;
+  auto found = find_word(words_of<T>.entries, name);
+  return found ? std::optional(static_cast<T>(words_of<T>.values[*found])) : std::nullopt;
 }
 
 template <ClosedEnum T>
 struct ValueCodec<T> {
   static constexpr Schema schema(std::string_view description) {
-    return {StringSchema{.description = description,
-                         .format = std::span<const EnumValueEntry>(describe<T>::words.entries)}};
+    return {StringSchema{.description = description, .format = std::span<const EnumValueEntry>(words_of<T>.entries)}};
   }
   static void read(json::Reader& in, const json::Token& token, T& value) {
-    if constexpr (requires { describe<T>::otherwise; })
-      if (token.kind == json::Token::string)
-        return void(value = from_name<T>(token.text).value_or(describe<T>::otherwise));
-    value = static_cast<T>(describe<T>::words.values[read_word(in, token, describe<T>::words.entries)]);
+    if constexpr (requires { otherwise(value); })
+      if (token.kind == json::Token::string) return void(value = from_name<T>(token.text).value_or(otherwise(value)));
+    value = static_cast<T>(words_of<T>.values[read_word(in, token, words_of<T>.entries)]);
   }
   static void write(json::Writer& out, const T& value) { out.value(name_of(value)); }
 };

@@ -10,25 +10,22 @@ struct Device {
   std::optional<bool> firewall;
   std::optional<std::int64_t> queues;
   std::optional<double> rate;
-  std::optional<schema::ListText<std::string>> trunks;
-};
-template <>
-struct schema::describe<Device> {
+  std::optional<ListText<std::string>> trunks;
+
   static constexpr std::array<std::string_view, 2> models{"e1000", "virtio"};
   static constexpr KeyAliasInfo alias{"model", models, "macaddr"};
-  static constexpr Fields fields{field<&Device::model>("model", ""),
-                                 field<&Device::macaddr>("macaddr", "", StringSchema{.format = &identifier_pattern}),
-                                 field<&Device::firewall>("firewall", ""),
-                                 field<&Device::queues>("queues", "", IntegerSchema{.minimum = -5}),
-                                 field<&Device::rate>("rate", ""),
-                                 field<&Device::trunks>("trunks", "")};
-  static constexpr Record record{"Device", "", fields, {.default_key = "model", .key_alias_info = &alias}};
-};
 
+  static constexpr RecordOptions options{.default_key = "model", .key_alias_info = &alias};
+  static constexpr auto fields() {
+    return Fields{field<&Device::model>(), field<&Device::macaddr>(StringSchema{.format = &identifier_pattern}),
+                  field<&Device::firewall>(), field<&Device::queues>(IntegerSchema{.minimum = -5}),
+                  members<&Device::rate, &Device::trunks>};
+  }
+};
 // Reads the text and writes what was read.
 template <class T>
 static std::string rewrite(const std::string& text) {
-  using schema::PropertyString;
+  using PropertyString;
   return schema::to_value(schema::from_value<PropertyString<T>>(JsonValue(text))).template get<std::string>();
 }
 

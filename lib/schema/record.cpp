@@ -120,6 +120,16 @@ const Field* Record::find(std::string_view member) const {
   return nullptr;
 }
 
+void read_member(const Record& record, std::string_view name, const JsonValue& value, void* object) {
+  json::ValueReader in(value);
+  if (const Field* field = record.find(name)) return read_member(in, record, *field, object);
+  if (auto numbered = split_numbered(name))
+    for (const Field& field : record.fields)
+      if (field.role == Role::family && field.name == numbered->prefix)
+        static_cast<IndexedTexts*>(field.member(object))->erase(numbered->index);
+  read_unknown_member(in, record, name, object);
+}
+
 void read_record(Reader& in, const Token& token, const Record& record, void* object, std::span<const Tag> tags) {
   if (token.kind == Token::object) {
     read_members(in, record, object, tags);

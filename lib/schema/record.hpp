@@ -1,30 +1,34 @@
-// The record table: one plain struct, one constant description beside it. Schema, reader and writers follow from it.
+// The record table: one plain struct that holds its own description. Schema, reader and writers follow from it.
 //
-//   struct NodeUrl { std::string hostname; std::optional<Fingerprint> fingerprint; };
+//   struct NodeUrl {
+//     std::string hostname;
+//     std::optional<std::string> node_name;
 //
-//   template <> struct schema::describe<NodeUrl> {
-//     static constexpr Fields fields{
-//         field<&NodeUrl::hostname>("hostname", "Host name or address, with an optional port.", host_and_port),
-//         field<&NodeUrl::fingerprint>("fingerprint", "SHA-256 fingerprint of the certificate.")};
-//     static constexpr Record record{"NodeUrl", "A node and its certificate information.", fields,
-//                                    {.default_key = "hostname"}};
+//     static constexpr schema::RecordOptions options{.description = "A node.", .default_key = "hostname"};
+//     static constexpr auto fields() {
+//       return Fields{field<&NodeUrl::hostname>("Host name or address, with an optional port.", host_and_port),
+//                     field<&NodeUrl::node_name>("The node's own name.").named("node-name")};
+//     }
 //   };
 //
-// A member's presence follows from its type: std::optional members may be missing. A member with .defaulted() keeps the
-// struct's own initial value when it is missing.
+// A member is called outside as it is here, unless it is .named(). Its presence follows from its type: std::optional
+// members may be missing. A member with .defaulted() keeps the struct's own initial value when it is missing. Members
+// that need no description stand together: members<&NodeUrl::hostname, &NodeUrl::port>. What a base class has comes
+// first: Fields{NodeUrl::fields(), field<…>()}.
 //
-// This form is for records of one source file, and for those whose table the compiler itself looks into: the update
-// form of a record does. A record in a header that many include has a member instead, so that its table is compiled
-// once:
+// Where many files include a header, the table stays in the source file, so that it is compiled once:
 //   struct NodeUrl { …; static const schema::RecordOf<NodeUrl> record; };
-// and in its source file:
-//   static constexpr Fields kNodeUrl{…};
-//   constinit const RecordOf<NodeUrl> NodeUrl::record{"NodeUrl", "A node and its certificate information.", kNodeUrl};
+// and in the source file:
+//   constinit const RecordOf<NodeUrl> NodeUrl::record{members<&NodeUrl::hostname, &NodeUrl::port>, {.lenient = true}};
+//   static constexpr Fields kNodeUrl{field<…>("…"), …};  // where more is to be said of them
+//
+// A table that lacks a member of its struct, or has another struct's, does not compile.
 #pragma once
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdint>
+#include <tuple>
 
 #include "json/scan.hpp"
 #include "schema/codec.hpp"
@@ -53,22 +57,27 @@ struct Field {
   bool is_fixed = false;                  // no update changes it
   std::string_view deletion;              // describes its deletion; "Delete the NAME property." by default
 
+  constexpr const Schema* schema() const { return shared_schema ? shared_schema : &own_schema; }
+
   template <class T>
-  constexpr Field set(T Field::* option, T value) const {
-    Field copy = *this;
+  constexpr auto set(this auto copy, T Field::* option, T value) {
     copy.*option = value;
     return copy;
   }
+  constexpr auto named(this auto self, std::string_view other) { return self.set(&Field::name, other); }
+  constexpr auto defaulted(this auto self) { return self.set(&Field::presence, Presence::defaulted); }
+  constexpr auto alias(this auto self, std::string_view other) { return self.set(&Field::alias_name, other); }
+  constexpr auto unless_empty(this auto self) { return self.set(&Field::written_from, Filling::filled); }
+  constexpr auto null_when_unset(this auto self) { return self.set(&Field::written_from, Filling::unset); }
+  constexpr auto fixed(this auto self) { return self.set(&Field::is_fixed, true); }
+  constexpr auto when_deleted(this auto self, std::string_view text) { return self.set(&Field::deletion, text); }
+  constexpr auto lenient(this auto self, bool on = true) { return self.set(&Field::lenient_member, std::optional(on)); }
+};
 
-  constexpr const Schema* schema() const { return shared_schema ? shared_schema : &own_schema; }
-
-  constexpr Field defaulted() const { return set(&Field::presence, Presence::defaulted); }
-  constexpr Field alias(std::string_view other) const { return set(&Field::alias_name, other); }
-  constexpr Field unless_empty() const { return set(&Field::written_from, Filling::filled); }
-  constexpr Field null_when_unset() const { return set(&Field::written_from, Filling::unset); }
-  constexpr Field fixed() const { return set(&Field::is_fixed, true); }
-  constexpr Field when_deleted(std::string_view text) const { return set(&Field::deletion, text); }
-  constexpr Field lenient(bool on = true) const { return set(&Field::lenient_member, std::optional(on)); }
+// A field that knows in which struct its member is.
+template <class R>
+struct FieldOf : Field {
+  using Owner = R;
 };
 
 template <class>
@@ -92,42 +101,68 @@ struct bare<std::optional<T>> {
   using type = T;
 };
 
+// What the compiler calls a member or a type, without its namespace.
+consteval std::string_view last_name(std::string_view pretty_function) {
+  pretty_function.remove_suffix(1);
+  if (std::size_t list = pretty_function.find('<', pretty_function.find('=')); list != pretty_function.npos)
+    pretty_function = pretty_function.substr(0, list);
+  return pretty_function.substr(pretty_function.find_last_of(":& ") + 1);
+}
 template <auto Member>
-constexpr Field bare_field(std::string_view name, Schema own_schema, const Schema* shared_schema = nullptr,
-                           const Codec* member_codec = nullptr) {
-  using M = MemberOf<decltype(Member)>;
-  return {.name = name,
-          .own_schema = own_schema,
-          .shared_schema = shared_schema,
-          .codec = member_codec,
-          .member = [](void* record) -> void* { return &(static_cast<typename M::record*>(record)->*Member); },
-          .presence = is_optional<typename M::type> ? Presence::optional : Presence::required};
+consteval std::string_view name_of_member() {
+  std::string_view text = __PRETTY_FUNCTION__;
+  text.remove_suffix(1);
+  return text.substr(text.rfind(':') + 1);
+}
+template <class T>
+consteval std::string_view name_of_type() {
+  return last_name(__PRETTY_FUNCTION__);
 }
 
 template <auto Member>
-constexpr Field field(std::string_view name, std::string_view description = {}) {
+constexpr auto bare_field(Schema own_schema, const Schema* shared_schema = nullptr,
+                          const Codec* member_codec = nullptr) {
+  using M = MemberOf<decltype(Member)>;
+  return FieldOf<typename M::record>{
+      {.name = name_of_member<Member>(),
+       .own_schema = own_schema,
+       .shared_schema = shared_schema,
+       .codec = member_codec,
+       .member = [](void* record) -> void* { return &(static_cast<typename M::record*>(record)->*Member); },
+       .presence = is_optional<typename M::type> ? Presence::optional : Presence::required}};
+}
+
+template <auto Member>
+constexpr auto field(std::string_view description = {}) {
   using Type = typename MemberOf<decltype(Member)>::type;
   using Value = typename bare<Type>::type;
   if constexpr (Described<Value>)
-    return bare_field<Member>(name, {}, &describe<Value>::record.schema, &codec<Type>);
+    return bare_field<Member>({}, &describe<Value>::record.schema, &codec<Type>);
   else
-    return bare_field<Member>(name, ValueCodec<Value>::schema(description), nullptr, &codec<Type>);
+    return bare_field<Member>(ValueCodec<Value>::schema(description), nullptr, &codec<Type>);
 }
 
-// With limits or a format: field<&Node::port>("port", "The port.", IntegerSchema{.minimum = 1, .maximum = 65535})
+// With limits or a format: field<&Node::port>("The port.", IntegerSchema{.minimum = 1, .maximum = 65535}). A schema
+// that many share says its own description.
 template <auto Member, class Kind>
-constexpr Field field(std::string_view name, std::string_view description, Kind limits) {
+  requires std::constructible_from<Schema, Kind>
+constexpr auto field(std::string_view description, Kind limits) {
   if (!description.empty()) limits.description = description;
-  return bare_field<Member>(name, Schema{limits}, nullptr, &codec<typename MemberOf<decltype(Member)>::type>);
+  return bare_field<Member>(Schema{limits}, nullptr, &codec<typename MemberOf<decltype(Member)>::type>);
+}
+template <auto Member, class Kind>
+  requires(!std::convertible_to<Kind, std::string_view>)
+constexpr auto field(Kind schema) {
+  return field<Member>({}, schema);
 }
 
 // Numbered members NAME0 to NAME{size-1}, gathered by their index.
 using IndexedTexts = std::map<std::uint16_t, std::string>;
 
 template <auto Member>
-constexpr Field family(std::string_view name, std::uint16_t size, std::string_view description) {
+constexpr auto family(std::uint16_t size, std::string_view description = {}) {
   static_assert(std::same_as<typename MemberOf<decltype(Member)>::type, IndexedTexts>);
-  Field out = bare_field<Member>(name, ValueCodec<std::string>::schema(description));
+  auto out = bare_field<Member>(ValueCodec<std::string>::schema(description));
   out.presence = Presence::optional;
   out.role = Role::family;
   out.family_size = size;
@@ -138,9 +173,10 @@ constexpr Field family(std::string_view name, std::uint16_t size, std::string_vi
 using OtherMembers = std::map<std::string, JsonValue>;
 
 template <auto Member>
-constexpr Field others() {
+constexpr auto others() {
   static_assert(std::same_as<typename MemberOf<decltype(Member)>::type, OtherMembers>);
-  Field out = bare_field<Member>({}, {});
+  auto out = bare_field<Member>({});
+  out.name = {};
   out.presence = Presence::optional;
   out.role = Role::others;
   return out;
@@ -156,7 +192,7 @@ constexpr std::size_t hash_name(std::string_view name) {
 }
 
 template <std::size_t N>
-struct Fields {
+struct FieldTable {
   static_assert(N < 255);
   static constexpr std::size_t kSlots = std::bit_ceil(2 * N + 2);
 
@@ -167,7 +203,7 @@ struct Fields {
   std::array<std::uint8_t, kSlots> slots{};  // hash table of positions
 
   // Takes fields, and the fields of a first base class to go before them.
-  constexpr Fields(const auto&... parts) : list(join(parts...)) {
+  constexpr FieldTable(const auto&... parts) : list(join(parts...)) {
     for (std::size_t i = 0; i < N; ++i) by_name[i] = static_cast<std::uint8_t>(i);
     std::ranges::sort(by_name, [&](auto a, auto b) {
       bool a_last = list[a].role == Role::others, b_last = list[b].role == Role::others;
@@ -209,15 +245,62 @@ struct Fields {
   }
 };
 
+// The most derived one of the structs whose members stand in one table.
+template <class A, class B>
+struct OwnerOfBoth {
+  static_assert(std::derived_from<A, B> || std::derived_from<B, A>, "a table with members of two unrelated structs");
+  using Type = std::conditional_t<std::derived_from<A, B>, A, B>;
+  template <class C>
+  friend OwnerOfBoth<Type, typename C::Owner> operator+(OwnerOfBoth, C);
+};
+
+template <std::size_t N = 0, class R = void, std::size_t Own = 0>
+struct Fields : FieldTable<N> {
+  using Owner = R;
+  static constexpr std::size_t kOwn = Own;  // how many members are R's, and not of its bases
+  using FieldTable<N>::FieldTable;
+};
+
 template <class Part>
 inline constexpr std::size_t field_count = 1;
-template <std::size_t N>
-inline constexpr std::size_t field_count<Fields<N>> = N;
+template <std::size_t N, class R, std::size_t Own>
+inline constexpr std::size_t field_count<Fields<N, R, Own>> = N;
 
-template <class... Parts>
-Fields(const Parts&...) -> Fields<(field_count<Parts> + ... + 0)>;
+template <class First, class... Parts>
+using OwnerOf = decltype((OwnerOfBoth<typename First::Owner, typename First::Owner>() + ... + Parts()))::Type;
+template <class Part, class R>
+inline constexpr std::size_t own_count = std::same_as<typename Part::Owner, R>;
+template <std::size_t N, class R, std::size_t Own>
+inline constexpr std::size_t own_count<Fields<N, R, Own>, R> = Own;
+
+template <class First, class... Parts>
+Fields(const First&, const Parts&...)
+    -> Fields<(field_count<First> + ... + field_count<Parts>), OwnerOf<First, Parts...>,
+              (own_count<First, OwnerOf<First, Parts...>> + ... + own_count<Parts, OwnerOf<First, Parts...>>)>;
+
+template <auto... Members>
+inline constexpr Fields members{field<Members>()...};
+
+// Whether a struct has that many members and bases, or more: whatever it is initialised with counts.
+struct AnyValue {
+  template <class U>
+  operator U() const;
+};
+template <class T, std::size_t N>
+inline constexpr bool takes_values = []<std::size_t... I>(std::index_sequence<I...>) {
+  return requires { T{(void(I), AnyValue{})...}; };
+}(std::make_index_sequence<N>());
+
+template <class T, class Table>
+constexpr bool has_all_members() {
+  if constexpr (std::is_empty_v<T> || !std::is_aggregate_v<T>) return true;
+  constexpr std::size_t own = std::same_as<T, typename Table::Owner> ? Table::kOwn : 0;
+  constexpr bool has_inherited = field_count<Table> > own;
+  return !takes_values<T, own + has_inherited + 1>;
+}
 
 struct RecordOptions {
+  std::string_view description = {};
   bool lenient = false;        // numbers and flags may also come as texts; trailing optional members may be cut off
   bool refuse_others = false;  // unknown names are an error when reading; otherwise they are passed over
   bool additional = false;     // the schema lets further properties through
@@ -235,8 +318,7 @@ struct Record {
   Schema schema;
 
   template <std::size_t N>
-  constexpr Record(std::string_view record_name, std::string_view description, const Fields<N>& table,
-                   RecordOptions with = {})
+  constexpr Record(std::string_view record_name, const FieldTable<N>& table, const RecordOptions& with)
       : name(record_name),
         fields(table.list),
         by_name(table.by_name),
@@ -244,7 +326,7 @@ struct Record {
         required(std::ranges::count(table.list, Presence::required, &Field::presence)),
         open_ended(std::ranges::any_of(table.list, [](const Field& field) { return field.role != Role::member; })),
         options(with),
-        schema{ObjectSchema{description, std::span(table.properties).first(N - (others_of(table) ? 1 : 0)),
+        schema{ObjectSchema{with.description, std::span(table.properties).first(N - (others_of(table) ? 1 : 0)),
                             with.additional || (others_of(table) && !others_of(table)->shared_schema), with.default_key,
                             with.key_alias_info, others_of(table) ? others_of(table)->shared_schema : nullptr}} {}
 
@@ -252,7 +334,7 @@ struct Record {
 
  private:
   template <std::size_t N>
-  static constexpr const Field* others_of(const Fields<N>& table) {
+  static constexpr const Field* others_of(const FieldTable<N>& table) {
     auto found = std::ranges::find(table.list, Role::others, &Field::role);
     return found == table.list.end() ? nullptr : &*found;
   }
@@ -260,7 +342,33 @@ struct Record {
 
 template <class T>
 struct RecordOf : Record {
-  using Record::Record;
+  template <std::size_t N, class R, std::size_t Own>
+  constexpr RecordOf(const Fields<N, R, Own>& table, const RecordOptions& with = {})
+      : Record(name_of_type<T>(), table, with) {
+    static_assert(N == 0 || std::derived_from<T, R>, "this table has members of another struct");
+    static_assert(has_all_members<T, Fields<N, R, Own>>(), "a member of the struct is missing in its table");
+  }
+};
+
+// Gives one member another value; a name that the record does not know is passed over, or kept among the others.
+void read_member(const Record& record, std::string_view name, const JsonValue& value, void* object);
+
+template <class T>
+concept HasFields = requires { T::fields(); };
+
+template <HasFields T>
+struct describe<T> {
+  static constexpr RecordOptions options = [] {
+    if constexpr (requires { T::options; }) return T::options;
+    return RecordOptions{};
+  }();
+  static constexpr auto fields = T::fields();
+  static constexpr RecordOf<T> record{fields, options};
+};
+
+// A record without members.
+struct Nothing {
+  static constexpr auto fields() { return Fields<>(); }
 };
 
 }  // namespace schema

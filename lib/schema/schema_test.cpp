@@ -8,6 +8,8 @@
 #include "schema/verify.hpp"
 #include "text/testing.hpp"
 
+using namespace schema;
+
 using testing::ElementsAre;
 using testing::StartsWith;
 
@@ -16,43 +18,36 @@ constinit text::Regex host_name{"^[a-z0-9.]+(:[0-9]+)?$"};
 struct NodeUrl {
   std::string hostname;
   std::optional<std::string> fingerprint;
-};
-template <>
-struct schema::describe<NodeUrl> {
-  static constexpr Fields fields{
-      field<&NodeUrl::hostname>("hostname", "Host name or address.", StringSchema{.format = &host_name}),
-      field<&NodeUrl::fingerprint>("fingerprint", "Fingerprint of the certificate.")};
-  static constexpr Record record{
-      "NodeUrl", "A node and its certificate information.", fields, {.default_key = "hostname"}};
-};
 
+  static constexpr RecordOptions options{.description = "A node and its certificate information.",
+                                         .default_key = "hostname"};
+  static constexpr auto fields() {
+    return Fields{field<&NodeUrl::hostname>("Host name or address.", StringSchema{.format = &host_name}),
+                  field<&NodeUrl::fingerprint>("Fingerprint of the certificate.")};
+  }
+};
 enum class RemoteType { vxq, dqz };
-template <>
-struct schema::describe<RemoteType> {
-  static constexpr auto words =
-      enumeration({{"vxq", "A hypervisor cluster."}, {"cluster", "", true}, {"dqz", "A backup server."}});
-};
-
+constexpr auto words(RemoteType) {
+  return enumeration({{"vxq", "A hypervisor cluster."}, {"cluster", "", true}, {"dqz", "A backup server."}});
+}
 struct Remote {
   RemoteType type;
   std::string id;
-  std::vector<schema::PropertyString<NodeUrl>> nodes;
+  std::vector<PropertyString<NodeUrl>> nodes;
   std::vector<std::string> tags;
   std::optional<std::string> note;
   std::uint16_t port = 8006;
-};
-template <>
-struct schema::describe<Remote> {
-  static constexpr Fields fields{
-      field<&Remote::type>("type", "Kind of remote."),
-      field<&Remote::id>("id", "Name of the remote."),
-      field<&Remote::nodes>("nodes", "Its nodes."),
-      field<&Remote::tags>("tags", "Free words.").defaulted().unless_empty(),
-      field<&Remote::note>("note", "A note.").null_when_unset(),
-      field<&Remote::port>("port", "The port.", IntegerSchema{.minimum = 1, .maximum = 65535}).defaulted()};
-  static constexpr Record record{"Remote", "A remote.", fields, {.refuse_others = true}};
-};
 
+  static constexpr RecordOptions options{.description = "A remote.", .refuse_others = true};
+  static constexpr auto fields() {
+    return Fields{field<&Remote::type>("Kind of remote."),
+                  field<&Remote::id>("Name of the remote."),
+                  field<&Remote::nodes>("Its nodes."),
+                  field<&Remote::tags>("Free words.").defaulted().unless_empty(),
+                  field<&Remote::note>("A note.").null_when_unset(),
+                  field<&Remote::port>("The port.", IntegerSchema{.minimum = 1, .maximum = 65535}).defaulted()};
+  }
+};
 using Status = schema::OpenEnum<"Status", "running", "stopped">;
 
 struct Guest {
@@ -61,52 +56,46 @@ struct Guest {
   std::optional<bool> is_template;
   Status status;
   schema::IndexedTexts net;
-  schema::OtherMembers others;
-};
-template <>
-struct schema::describe<Guest> {
-  static constexpr Fields fields{field<&Guest::vmid>("vmid", "Number of the guest."),
-                                 field<&Guest::cpu>("cpu", "Load."),
-                                 field<&Guest::is_template>("template", "Whether it is a template."),
-                                 field<&Guest::status>("status", "State."),
-                                 family<&Guest::net>("net", 32, "Network device."),
-                                 others<&Guest::others>()};
-  static constexpr Record record{"Guest", "A guest.", fields, {.lenient = true}};
-};
+  OtherMembers others;
 
+  static constexpr RecordOptions options{.description = "A guest.", .lenient = true};
+  static constexpr auto fields() {
+    return Fields{field<&Guest::vmid>("Number of the guest."),
+                  field<&Guest::cpu>("Load."),
+                  field<&Guest::is_template>("Whether it is a template.").named("template"),
+                  field<&Guest::status>("State."),
+                  family<&Guest::net>(32, "Network device."),
+                  schema::others<&Guest::others>()};
+  }
+};
 struct Device {
   std::string model;
   std::optional<std::string> macaddr;
   std::optional<bool> firewall;
   std::optional<double> speed;
-};
-template <>
-struct schema::describe<Device> {
+
   static constexpr std::array<std::string_view, 2> models{"e1000", "virtio"};
   static constexpr KeyAliasInfo alias{"model", models, "macaddr"};
-  static constexpr Fields fields{
-      field<&Device::model>("model", "Card."), field<&Device::macaddr>("macaddr", "Address."),
-      field<&Device::firewall>("firewall", "Whether it is filtered."), field<&Device::speed>("speed", "Limit.")};
-  static constexpr Record record{"Device", "A network device.", fields, {.key_alias_info = &alias}};
-};
 
+  static constexpr RecordOptions options{.description = "A network device.", .key_alias_info = &alias};
+  static constexpr auto fields() {
+    return Fields{field<&Device::model>("Card."), field<&Device::macaddr>("Address."),
+                  field<&Device::firewall>("Whether it is filtered."), field<&Device::speed>("Limit.")};
+  }
+};
 struct Ext4 {
   std::optional<std::int64_t> maxroot;
+
+  static constexpr auto fields() { return Fields{field<&Ext4::maxroot>("Size of the root volume.")}; }
 };
 struct Zfs {
   std::string raid;
-  schema::ListText<std::string> disks;
-};
-template <>
-struct schema::describe<Ext4> {
-  static constexpr Fields fields{field<&Ext4::maxroot>("maxroot", "Size of the root volume.")};
-  static constexpr Record record{"Ext4", "", fields};
-};
-template <>
-struct schema::describe<Zfs> {
-  static constexpr Fields fields{field<&Zfs::raid>("raid", "Level."),
-                                 field<&Zfs::disks>("disks", "Disks.").defaulted()};
-  static constexpr Record record{"Zfs", "", fields, {.refuse_others = true}};
+  ListText<std::string> disks;
+
+  static constexpr RecordOptions options{.refuse_others = true};
+  static constexpr auto fields() {
+    return Fields{field<&Zfs::raid>("Level."), field<&Zfs::disks>("Disks.").defaulted()};
+  }
 };
 using Filesystem = std::variant<Ext4, Zfs>;
 template <>
@@ -121,28 +110,25 @@ struct Server {
   std::vector<std::string> tags;
   std::optional<std::string> note;
   std::uint16_t port = 8006;
-};
-template <>
-struct schema::describe<Server> {
-  static constexpr Fields fields{field<&Server::id>("id", "Name.").fixed(), field<&Server::host>("host", "Address."),
-                                 field<&Server::tags>("tags", "Free words.").defaulted(),
-                                 field<&Server::note>("note", "A note.").when_deleted("Clear the note."),
-                                 field<&Server::port>("port", "The port.", IntegerSchema{.minimum = 1}).defaulted()};
-  static constexpr Record record{"Server", "A server.", fields};
-};
 
+  static constexpr RecordOptions options{.description = "A server."};
+  static constexpr auto fields() {
+    return Fields{field<&Server::id>("Name.").fixed(), field<&Server::host>("Address."),
+                  field<&Server::tags>("Free words.").defaulted(),
+                  field<&Server::note>("A note.").when_deleted("Clear the note."),
+                  field<&Server::port>("The port.", IntegerSchema{.minimum = 1}).defaulted()};
+  }
+};
 struct UpdateServer {
   std::string id;
   std::optional<std::string> digest;
-  schema::Update<Server> changes;
-};
-template <>
-struct schema::describe<UpdateServer> {
-  static constexpr Fields fields{field<&UpdateServer::id>("id", "Name."),
-                                 field<&UpdateServer::digest>("digest", "", kDigest), update<&UpdateServer::changes>()};
-  static constexpr Record record{"UpdateServer", "", fields};
-};
+  Update<Server> changes;
 
+  static constexpr auto fields() {
+    return Fields{field<&UpdateServer::id>("Name."), field<&UpdateServer::digest>(kDigest),
+                  update<&UpdateServer::changes>()};
+  }
+};
 namespace schema {
 namespace {
 

@@ -12,7 +12,9 @@ namespace schema {
 // A record, map, union or list that is written as one text: "node1,fingerprint=AA:BB", "images,rootdir". It is used
 // like the value itself.
 template <class T>
-struct PropertyString : T {};
+struct PropertyString : T {
+  static void fields() = delete;  // it is no record itself
+};
 template <class T>
 using ListText = PropertyString<std::vector<T>>;
 
@@ -52,14 +54,10 @@ struct EncodedBytes {
     throw Error("invalid base64");
   }
   std::string to_string() const { return Encode(bytes); }
+  static constexpr auto text_form() { return StringSchema{.description = "Bytes in base64."}; }
 };
 using Base64 = EncodedBytes<text::to_base64, text::from_base64>;
 using Base64Url = EncodedBytes<text::to_base64_url, text::from_base64_url>;
-
-template <auto Encode, auto Decode>
-struct describe<EncodedBytes<Encode, Decode>> {
-  static constexpr StringSchema text{.description = "Bytes in base64."};
-};
 
 // A record that exists in several kinds, told apart by the text of one member:
 //   using FilesystemOptions = std::variant<LvmOptions, ZfsOptions>;

@@ -4,12 +4,12 @@
 //     std::string id;
 //     std::optional<std::string> digest;
 //     schema::Update<Remote> changes;
+//
+//     static constexpr auto fields() {
+//       return Fields{field<&UpdateRemote::id>(Remote::kId), field<&UpdateRemote::digest>(kDigest),
+//                     update<&UpdateRemote::changes>()};
+//     }
 //   };
-//   template <> struct schema::describe<UpdateRemote> {
-//     static constexpr Fields fields{field<&UpdateRemote::id>("id", "", remote_id),
-//                                    field<&UpdateRemote::digest>("digest", "", kDigest),
-//                                    update<&UpdateRemote::changes>()};
-//     …
 //
 // The method then takes the members of Remote too, all optional, and a list `delete` with the names of those that may
 // be missing. Members marked .fixed() in Remote's table are left out. A member that the method has itself is its own.
@@ -74,12 +74,11 @@ struct Update {
 
   // Deletes first: a member that is both deleted and given gets the given value.
   void apply(T& record) const {
-    JsonValue tree = to_value(record);
-    if (auto list = members.find("delete"); list != members.end())
-      for (const JsonValue& name : list->second) tree.erase(name.get_ref<const std::string&>());
+    const T fresh{};
+    for (const Field& field : describe<T>::record.fields)
+      if (deletes(field.name)) field.codec->copy(field.member(const_cast<T*>(&fresh)), field.member(&record));
     for (const auto& [name, value] : members)
-      if (name != "delete") tree[name] = value;
-    record = from_value<T>(tree);
+      if (name != "delete") read_member(describe<T>::record, name, value, &record);
   }
 
   static constexpr Schema name_schema{StringSchema{
@@ -101,9 +100,10 @@ struct Update {
 };
 
 template <auto Member>
-constexpr Field update() {
+constexpr auto update() {
   using M = MemberOf<decltype(Member)>;
-  Field out = bare_field<Member>({}, {}, &M::type::schema);
+  auto out = bare_field<Member>({}, &M::type::schema);
+  out.name = {};
   out.member = [](void* record) -> void* { return &(static_cast<typename M::record*>(record)->*Member).members; };
   out.presence = Presence::optional;
   out.role = Role::others;

@@ -15,27 +15,17 @@ inline constinit const text::Regex authid_pattern{
 struct Node {
   std::string hostname;
   std::optional<std::string> fingerprint;
+
+  static constexpr schema::RecordOptions options{.description = "A node.", .default_key = "hostname"};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&Node::hostname>("The node address.", StringSchema{.format = &host_pattern}),
+                  field<&Node::fingerprint>("Fingerprint.", StringSchema{.format = &fingerprint_pattern})};
+  }
 };
 
 enum class Kind { vxq, dqz };
-
-}  // namespace sample
-
-template <>
-struct schema::describe<sample::Node> {
-  using Node = sample::Node;
-  static constexpr Fields fields{
-      field<&Node::hostname>("hostname", "The node address.", StringSchema{.format = &sample::host_pattern}),
-      field<&Node::fingerprint>("fingerprint", "Fingerprint.", StringSchema{.format = &fingerprint_pattern})};
-  static constexpr Record record{"Node", "A node.", fields, {.default_key = "hostname"}};
-};
-
-template <>
-struct schema::describe<sample::Kind> {
-  static constexpr auto words = enumeration({{"vxq", "A cluster."}, {"dqz", "A backup server."}});
-};
-
-namespace sample {
+constexpr auto words(Kind) { return schema::enumeration({{"vxq", "A cluster."}, {"dqz", "A backup server."}}); }
 
 struct Remote {
   Kind type;
@@ -44,26 +34,20 @@ struct Remote {
   std::string authid;
   std::string token;
   std::optional<bool> enable;
+
+  static constexpr schema::RecordOptions options{.description = "A remote."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&Remote::type>("Kind of remote."),
+                  field<&Remote::id>("Remote ID.",
+                                     StringSchema{.min_length = 2, .max_length = 32, .format = &identifier_pattern}),
+                  field<&Remote::nodes>("Its nodes."),
+                  field<&Remote::authid>("Who to log in as.",
+                                         StringSchema{.min_length = 3, .max_length = 64, .format = &authid_pattern}),
+                  field<&Remote::token>("The secret."),
+                  field<&Remote::enable>("Whether it is used.")};
+  }
 };
-
-}  // namespace sample
-
-template <>
-struct schema::describe<sample::Remote> {
-  using Remote = sample::Remote;
-  static constexpr Fields fields{
-      field<&Remote::type>("type", "Kind of remote."),
-      field<&Remote::id>("id", "Remote ID.",
-                         StringSchema{.min_length = 2, .max_length = 32, .format = &identifier_pattern}),
-      field<&Remote::nodes>("nodes", "Its nodes."),
-      field<&Remote::authid>("authid", "Who to log in as.",
-                             StringSchema{.min_length = 3, .max_length = 64, .format = &sample::authid_pattern}),
-      field<&Remote::token>("token", "The secret."),
-      field<&Remote::enable>("enable", "Whether it is used.")};
-  static constexpr Record record{"Remote", "A remote.", fields};
-};
-
-namespace sample {
 
 inline constexpr auto kRemotes = section_config::section_config<Remote>({{"vxq", "id", "type"}, {"dqz", "id", "type"}});
 

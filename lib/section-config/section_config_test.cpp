@@ -3,31 +3,28 @@
 #include "section-config/remote_sample.hpp"
 #include "text/testing.hpp"
 
+using namespace schema;
+
 using testing::ElementsAre;
 
 struct User {
   std::string userid;
   std::optional<std::string> comment;
+
+  static constexpr auto fields() {
+    return Fields{field<&User::userid>(StringSchema{.min_length = 3}), field<&User::comment>()};
+  }
 };
 struct Token {
   std::string tokenid;
   std::optional<std::int64_t> expire;
-  schema::OtherMembers others;
-};
-template <>
-struct schema::describe<User> {
-  static constexpr Fields fields{field<&User::userid>("userid", "", StringSchema{.min_length = 3}),
-                                 field<&User::comment>("comment", "")};
-  static constexpr Record record{"User", "", fields};
-};
-template <>
-struct schema::describe<Token> {
-  static constexpr Fields fields{field<&Token::tokenid>("tokenid", ""),
-                                 field<&Token::expire>("expire", "", IntegerSchema{.minimum = 0}),
-                                 others<&Token::others>()};
-  static constexpr Record record{"Token", "", fields};
-};
+  OtherMembers others;
 
+  static constexpr auto fields() {
+    return Fields{field<&Token::tokenid>(), field<&Token::expire>(IntegerSchema{.minimum = 0}),
+                  schema::others<&Token::others>()};
+  }
+};
 namespace section_config {
 namespace {
 

@@ -2,21 +2,20 @@
 #include "schema/record.hpp"
 #include "simple-config/simple_config.hpp"
 
+using namespace schema;
+
 struct Settings {
   std::optional<std::string> name, email;
   std::optional<std::int64_t> port;
   std::optional<double> ratio;
   std::optional<bool> enable;
-};
-template <>
-struct schema::describe<Settings> {
-  static constexpr Fields fields{
-      field<&Settings::name>("name", ""),
-      field<&Settings::email>("email", "", StringSchema{.min_length = 2, .format = &single_line_pattern}),
-      field<&Settings::port>("port", ""), field<&Settings::ratio>("ratio", ""), field<&Settings::enable>("enable", "")};
-  static constexpr Record record{"Settings", "", fields};
-};
 
+  static constexpr auto fields() {
+    return Fields{field<&Settings::name>(),
+                  field<&Settings::email>(StringSchema{.min_length = 2, .format = &single_line_pattern}),
+                  members<&Settings::port, &Settings::ratio, &Settings::enable>};
+  }
+};
 extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
   const schema::Schema& schema = schema::describe<Settings>::record.schema;
   auto read = [&](std::string_view text) {

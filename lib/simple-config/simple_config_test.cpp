@@ -5,29 +5,25 @@
 #include "schema/record.hpp"
 #include "text/testing.hpp"
 
+using namespace schema;
+
 struct Settings {
   std::optional<std::string> proxy, name;
   std::optional<std::int64_t> port;
   std::optional<bool> enable;
-  schema::OtherMembers others;
-};
-template <>
-struct schema::describe<Settings> {
-  static constexpr Fields fields{field<&Settings::proxy>("proxy", ""),
-                                 field<&Settings::name>("name", "", StringSchema{.min_length = 1}),
-                                 field<&Settings::port>("port", "", IntegerSchema{.maximum = 65535}),
-                                 field<&Settings::enable>("enable", ""), others<&Settings::others>()};
-  static constexpr Record record{"Settings", "", fields};
+  OtherMembers others;
+
+  static constexpr auto fields() {
+    return Fields{field<&Settings::proxy>(), field<&Settings::name>(StringSchema{.min_length = 1}),
+                  field<&Settings::port>(IntegerSchema{.maximum = 65535}), field<&Settings::enable>(),
+                  schema::others<&Settings::others>()};
+  }
 };
 struct Strict {
   std::optional<std::string> a;
-};
-template <>
-struct schema::describe<Strict> {
-  static constexpr Fields fields{field<&Strict::a>("a", "")};
-  static constexpr Record record{"Strict", "", fields};
-};
 
+  static constexpr auto fields() { return Fields{field<&Strict::a>()}; }
+};
 namespace simple_config {
 namespace {
 

@@ -6,69 +6,62 @@ using namespace schema;
 using namespace vxq;
 
 static constexpr Fields kGuestEntry{
-    field<&GuestEntry::cpu>("cpu", "Current CPU usage."),
-    field<&GuestEntry::cpus>("cpus", "Maximum usable CPUs."),
-    field<&GuestEntry::diskread>("diskread",
-                                 "The amount of bytes the guest read from it's block devices since the\nguest was "
+    field<&GuestEntry::cpu>("Current CPU usage."),
+    field<&GuestEntry::cpus>("Maximum usable CPUs."),
+    field<&GuestEntry::diskread>("The amount of bytes the guest read from it's block devices since the\nguest was "
                                  "started. (Note: This info is not available for all storage\ntypes.)"),
-    field<&GuestEntry::diskwrite>("diskwrite",
-                                  "The amount of bytes the guest wrote from it's block devices since the\nguest was "
+    field<&GuestEntry::diskwrite>("The amount of bytes the guest wrote from it's block devices since the\nguest was "
                                   "started. (Note: This info is not available for all storage\ntypes.)"),
-    field<&GuestEntry::lock>("lock", "The current config lock, if any."),
-    field<&GuestEntry::maxmem>("maxmem", "Maximum memory in bytes."),
+    field<&GuestEntry::lock>("The current config lock, if any."),
+    field<&GuestEntry::maxmem>("Maximum memory in bytes."),
     field<&GuestEntry::netin>(
-        "netin", "The amount of traffic in bytes that was sent to the guest over the\nnetwork since it was started."),
+        "The amount of traffic in bytes that was sent to the guest over the\nnetwork since it was started."),
     field<&GuestEntry::netout>(
-        "netout",
         "The amount of traffic in bytes that was sent from the guest over the\nnetwork since it was started."),
-    field<&GuestEntry::pressurecpusome>("pressurecpusome", "CPU Some pressure stall average over the last 10 seconds."),
-    field<&GuestEntry::pressureiofull>("pressureiofull", "IO Full pressure stall average over the last 10 seconds."),
-    field<&GuestEntry::pressureiosome>("pressureiosome", "IO Some pressure stall average over the last 10 seconds."),
-    field<&GuestEntry::pressurememoryfull>("pressurememoryfull",
-                                           "Memory Full pressure stall average over the last 10 seconds."),
-    field<&GuestEntry::pressurememorysome>("pressurememorysome",
-                                           "Memory Some pressure stall average over the last 10 seconds."),
-    field<&GuestEntry::status>("status", "A guest's run state."),
-    field<&GuestEntry::is_template>("template", "Determines if the guest is a template."),
-    field<&GuestEntry::uptime>("uptime", "Uptime in seconds."),
-    field<&GuestEntry::vmid>("vmid", "The (unique) ID of the VM.")};
+    field<&GuestEntry::pressurecpusome>("CPU Some pressure stall average over the last 10 seconds."),
+    field<&GuestEntry::pressureiofull>("IO Full pressure stall average over the last 10 seconds."),
+    field<&GuestEntry::pressureiosome>("IO Some pressure stall average over the last 10 seconds."),
+    field<&GuestEntry::pressurememoryfull>("Memory Full pressure stall average over the last 10 seconds."),
+    field<&GuestEntry::pressurememorysome>("Memory Some pressure stall average over the last 10 seconds."),
+    field<&GuestEntry::status>("A guest's run state."),
+    field<&GuestEntry::is_template>("Determines if the guest is a template.").named("template"),
+    field<&GuestEntry::uptime>("Uptime in seconds."),
+    field<&GuestEntry::vmid>("The (unique) ID of the VM.")};
 
 static constexpr Fields kVmEntry{
     kGuestEntry,
-    field<&VmEntry::maxdisk>("maxdisk", "Root disk size in bytes."),
-    field<&VmEntry::mem>("mem",
-                         "Currently used memory in bytes. Does not take into account kernel\nsame-page merging (KSM). "
+    field<&VmEntry::maxdisk>("Root disk size in bytes."),
+    field<&VmEntry::mem>("Currently used memory in bytes. Does not take into account kernel\nsame-page merging (KSM). "
                          "Uses information from ballooning when\navailable."),
     field<&VmEntry::memhost>(
-        "memhost", "Current memory usage on the host. Does not take into account kernel\nsame-page merging (KSM)."),
-    field<&VmEntry::name>("name", "VM (host)name."),
-    field<&VmEntry::pid>("pid", "PID of the QEMU process, if the VM is running."),
-    field<&VmEntry::pressurecpufull>("pressurecpufull", "CPU Full pressure stall average over the last 10 seconds."),
-    field<&VmEntry::qmpstatus>("qmpstatus", "VM run state from the 'query-status' QMP monitor command."),
-    field<&VmEntry::running_machine>("running-machine", "The currently running machine type (if running)."),
-    field<&VmEntry::running_qemu>("running-qemu", "The QEMU version the VM is currently using (if running)."),
-    field<&VmEntry::serial>("serial", "Guest has serial device configured."),
-    field<&VmEntry::tags>("tags", "The current configured tags, if any")};
-constinit const RecordOf<VmEntry> VmEntry::record{"VmEntry", "Object.", kVmEntry, {.lenient = true}};
+        "Current memory usage on the host. Does not take into account kernel\nsame-page merging (KSM)."),
+    field<&VmEntry::name>("VM (host)name."),
+    field<&VmEntry::pid>("PID of the QEMU process, if the VM is running."),
+    field<&VmEntry::pressurecpufull>("CPU Full pressure stall average over the last 10 seconds."),
+    field<&VmEntry::qmpstatus>("VM run state from the 'query-status' QMP monitor command."),
+    field<&VmEntry::running_machine>("The currently running machine type (if running).").named("running-machine"),
+    field<&VmEntry::running_qemu>("The QEMU version the VM is currently using (if running).").named("running-qemu"),
+    field<&VmEntry::serial>("Guest has serial device configured."),
+    field<&VmEntry::tags>("The current configured tags, if any")};
+constinit const RecordOf<VmEntry> VmEntry::record{kVmEntry, {.lenient = true}};
 
 static constexpr Fields kQemuStatus{
-    kVmEntry, field<&QemuStatus::agent>("agent", "QEMU Guest Agent is enabled in config."),
+    kVmEntry, field<&QemuStatus::agent>("QEMU Guest Agent is enabled in config."),
     field<&QemuStatus::clipboard>(
-        "clipboard",
         "Enable a specific clipboard. If not set, depending on the display type the\nSPICE one will be added. Live "
         "migration with a VNC clipboard is not possible\nwith QEMU machine version < 10.1."),
-    field<&QemuStatus::ha>("ha", "HA manager service status."),
-    field<&QemuStatus::spice>("spice", "QEMU VGA configuration supports spice.")};
-constinit const RecordOf<QemuStatus> QemuStatus::record{"QemuStatus", "Object.", kQemuStatus, {.lenient = true}};
+    field<&QemuStatus::ha>("HA manager service status."),
+    field<&QemuStatus::spice>("QEMU VGA configuration supports spice.")};
+constinit const RecordOf<QemuStatus> QemuStatus::record{kQemuStatus, {.lenient = true}};
 
 static constexpr Fields kLxcEntry{kGuestEntry,
-                                  field<&LxcEntry::disk>("disk", "Root disk image space-usage in bytes."),
-                                  field<&LxcEntry::maxdisk>("maxdisk", "Root disk image size in bytes."),
-                                  field<&LxcEntry::maxswap>("maxswap", "Maximum SWAP memory in bytes."),
-                                  field<&LxcEntry::mem>("mem", "Currently used memory in bytes."),
-                                  field<&LxcEntry::name>("name", "Container name."),
-                                  field<&LxcEntry::tags>("tags", "The current configured tags, if any.")};
-constinit const RecordOf<LxcEntry> LxcEntry::record{"LxcEntry", "Object.", kLxcEntry, {.lenient = true}};
+                                  field<&LxcEntry::disk>("Root disk image space-usage in bytes."),
+                                  field<&LxcEntry::maxdisk>("Root disk image size in bytes."),
+                                  field<&LxcEntry::maxswap>("Maximum SWAP memory in bytes."),
+                                  field<&LxcEntry::mem>("Currently used memory in bytes."),
+                                  field<&LxcEntry::name>("Container name."),
+                                  field<&LxcEntry::tags>("The current configured tags, if any.")};
+constinit const RecordOf<LxcEntry> LxcEntry::record{kLxcEntry, {.lenient = true}};
 
-static constexpr Fields kLxcStatus{kLxcEntry, field<&LxcStatus::ha>("ha", "HA manager service status.")};
-constinit const RecordOf<LxcStatus> LxcStatus::record{"LxcStatus", "Object.", kLxcStatus, {.lenient = true}};
+static constexpr Fields kLxcStatus{kLxcEntry, field<&LxcStatus::ha>("HA manager service status.")};
+constinit const RecordOf<LxcStatus> LxcStatus::record{kLxcStatus, {.lenient = true}};

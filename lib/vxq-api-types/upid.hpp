@@ -6,6 +6,8 @@
 
 namespace vxq {
 
+extern const text::Regex vxq_upid_pattern;
+
 struct VxqUpid {
   std::string node;
   pid_t pid = 0;
@@ -18,14 +20,11 @@ struct VxqUpid {
 
   static VxqUpid parse(std::string_view text);
   const std::string& to_string() const { return text; }
-};
 
-extern const text::Regex vxq_upid_pattern;
-
-}  // namespace vxq
-
-template <>
-struct schema::describe<vxq::VxqUpid> {
-  static constexpr StringSchema text{.description = "Unique Process/Task Identifier", .format = &vxq::vxq_upid_pattern};
+  static constexpr auto text_form() {
+    return schema::StringSchema{.description = "Unique Process/Task Identifier", .format = &vxq_upid_pattern};
+  }
   static constexpr std::string_view expecting_type = "a valid VXQ UPID";
 };
+
+}  // namespace vxq

@@ -5,9 +5,30 @@
 namespace zek {
 
 enum class RemoteType { vxq, dqz };
+constexpr auto words(RemoteType) {
+  return schema::enumeration({{"vxq", "A Quorvex VXQ node."}, {"dqz", "A Quorvex DQZ node."}});
+}
 enum class ResourceType { storage, qemu, lxc, network, datastore, node };
+constexpr auto words(ResourceType) {
+  return schema::enumeration({{"storage", "VXQ Storage Resource"},
+                              {"qemu", "VXQ Qemu Resource"},
+                              {"lxc", "VXQ LXC Resource"},
+                              {"network", "VXQ Network Resource"},
+                              {"datastore", "DQZ Datastore Resource"},
+                              {"node", "Node resource"}});
+}
 enum class RealmType { pam, zek, openid, ad, ldap };
+constexpr auto words(RealmType) {
+  return schema::enumeration({{"pam", "The PAM realm"},
+                              {"zek", "The ZEK realm"},
+                              {"openid", "An OpenID Connect realm"},
+                              {"ad", "An Active Directory realm"},
+                              {"ldap", "An LDAP realm"}});
+}
 enum class TaskStateType { ok, warning, error, unknown };
+constexpr auto words(TaskStateType) {
+  return schema::enumeration({{"ok", "Ok"}, {"warning", "Warning"}, {"error", "Error"}, {"unknown", "Unknown"}});
+}
 
 ResourceType parse_resource_type(std::string_view word);
 
@@ -15,33 +36,3 @@ ResourceType parse_resource_type(std::string_view word);
 TaskStateType task_state_type_from_status(std::string_view status);
 
 }  // namespace zek
-
-template <>
-struct schema::describe<zek::RemoteType> {
-  static constexpr auto words = enumeration({{"vxq", "A Quorvex VXQ node."}, {"dqz", "A Quorvex DQZ node."}});
-};
-
-template <>
-struct schema::describe<zek::ResourceType> {
-  static constexpr auto words = enumeration({{"storage", "VXQ Storage Resource"},
-                                             {"qemu", "VXQ Qemu Resource"},
-                                             {"lxc", "VXQ LXC Resource"},
-                                             {"network", "VXQ Network Resource"},
-                                             {"datastore", "DQZ Datastore Resource"},
-                                             {"node", "Node resource"}});
-};
-
-template <>
-struct schema::describe<zek::RealmType> {
-  static constexpr auto words = enumeration({{"pam", "The PAM realm"},
-                                             {"zek", "The ZEK realm"},
-                                             {"openid", "An OpenID Connect realm"},
-                                             {"ad", "An Active Directory realm"},
-                                             {"ldap", "An LDAP realm"}});
-};
-
-template <>
-struct schema::describe<zek::TaskStateType> {
-  static constexpr auto words =
-      enumeration({{"ok", "Ok"}, {"warning", "Warning"}, {"error", "Error"}, {"unknown", "Unknown"}});
-};

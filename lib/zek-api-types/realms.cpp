@@ -27,32 +27,31 @@ constexpr StringSchema kClaim{.min_length = 1, .max_length = 64, .format = &iden
 
 using T = OpenIdRealmConfig;
 constexpr Fields kFields{
-    field<&T::realm>("realm", "", kRealmName).fixed(),
-    field<&T::issuer_url>("issuer-url", "OpenID Issuer Url"),
-    field<&T::client_id>("client-id", "OpenID Client ID"),
-    field<&T::scopes>("scopes", "OpenID Scope List", kScopeList).when_deleted("Delete the scopes property"),
-    field<&T::acr_values>("acr-values", "OpenID ACR List", kListText<kAcrs>)
+    field<&T::realm>(kRealmName).fixed(),
+    field<&T::issuer_url>("OpenID Issuer Url").named("issuer-url"),
+    field<&T::client_id>("OpenID Client ID").named("client-id"),
+    field<&T::scopes>("OpenID Scope List", kScopeList).when_deleted("Delete the scopes property"),
+    field<&T::acr_values>("OpenID ACR List", kListText<kAcrs>)
+        .named("acr-values")
         .when_deleted("Delete the acr_values property"),
-    field<&T::audiences>("audiences", "OpenID audience list.", kListText<kAudiences>)
-        .when_deleted("Delete the audiences property"),
-    field<&T::prompt>("prompt", "OpenID Prompt", kIdentifier).when_deleted("Delete the prompt property"),
-    field<&T::client_key>("client-key", "OpenID Client Key").when_deleted("Delete the client key."),
-    field<&T::comment>("comment", "", kRealmComment),
-    field<&T::is_default>("default", "True if you want this to be the default realm selected on login."),
-    field<&T::autocreate>("autocreate", "Automatically create users if they do not exist.",
-                          BooleanSchema{.default_value = false})
+    field<&T::audiences>("OpenID audience list.", kListText<kAudiences>).when_deleted("Delete the audiences property"),
+    field<&T::prompt>("OpenID Prompt", kIdentifier).when_deleted("Delete the prompt property"),
+    field<&T::client_key>("OpenID Client Key").named("client-key").when_deleted("Delete the client key."),
+    field<&T::comment>(kRealmComment),
+    field<&T::is_default>("True if you want this to be the default realm selected on login.").named("default"),
+    field<&T::autocreate>("Automatically create users if they do not exist.", BooleanSchema{.default_value = false})
         .when_deleted("Delete the autocreate property"),
     field<&T::username_claim>(
-        "username-claim",
         "Use the value of this attribute/claim as unique user name. It is up to the identity provider to guarantee "
         "the uniqueness. The OpenID specification only guarantees that Subject ('sub') is unique. Also make sure that "
         "the user is not allowed to change that attribute by himself!",
         kClaim)
+        .named("username-claim")
         .fixed()};
 
 }  // namespace
 
-constinit const RecordOf<OpenIdRealmConfig> OpenIdRealmConfig::record{"OpenIdRealmConfig",
-                                                                      "OpenID configuration properties.", kFields};
+constinit const RecordOf<OpenIdRealmConfig> OpenIdRealmConfig::record{
+    kFields, {.description = "OpenID configuration properties."}};
 
 }  // namespace zek

@@ -16,6 +16,14 @@ struct BasicRealmInfo {
   RealmType type = RealmType::pam;
   std::optional<bool> is_default;
   std::optional<std::string> comment;
+
+  static constexpr schema::RecordOptions options{.description = "Basic Information about a realm"};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&BasicRealmInfo::realm>(kRealmName), field<&BasicRealmInfo::type>("type of the realm"),
+                  field<&BasicRealmInfo::is_default>("True if it is the default realm").named("default"),
+                  field<&BasicRealmInfo::comment>(kRealmComment)};
+  }
 };
 
 // Its users log in at an identity provider. Lists stay as they were given.
@@ -29,13 +37,3 @@ struct OpenIdRealmConfig {
 };
 
 }  // namespace zek
-
-template <>
-struct schema::describe<zek::BasicRealmInfo> {
-  using T = zek::BasicRealmInfo;
-  static constexpr Fields fields{field<&T::realm>("realm", "", zek::kRealmName),
-                                 field<&T::type>("type", "type of the realm"),
-                                 field<&T::is_default>("default", "True if it is the default realm"),
-                                 field<&T::comment>("comment", "", zek::kRealmComment)};
-  static constexpr Record record{"BasicRealmInfo", "Basic Information about a realm", fields};
-};

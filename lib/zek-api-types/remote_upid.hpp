@@ -24,12 +24,9 @@ struct RemoteUpid {
   std::variant<vxq::VxqUpid, identity::Upid> parse_upid() const;  // in the form of its kind of remote
 
   auto operator<=>(const RemoteUpid&) const = default;
+
+  static constexpr auto text_form() { return schema::StringSchema{.description = "A remote UPID", .min_length = 42}; }
+  static constexpr std::string_view expecting = "valid remote upid";
 };
 
 }  // namespace zek
-
-template <>
-struct schema::describe<zek::RemoteUpid> {
-  static constexpr StringSchema text{.description = "A remote UPID", .min_length = 42};
-  static constexpr std::string_view expecting = "valid remote upid";
-};

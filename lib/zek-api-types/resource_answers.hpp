@@ -58,6 +58,7 @@ struct FailedRemote {
 };
 
 enum class RemoteHealth { good, warning, error, unknown };
+constexpr auto words(RemoteHealth) { return schema::enumeration({{"Good"}, {"Warning"}, {"Error"}, {"Unknown"}}); }
 struct RemoteStatusEntry {
   std::string name;
   RemoteType ty;
@@ -84,8 +85,3 @@ struct ResourcesStatus {
 };
 
 }  // namespace zek
-
-template <>
-struct schema::describe<zek::RemoteHealth> {
-  static constexpr auto words = enumeration({{"Good"}, {"Warning"}, {"Error"}, {"Unknown"}});
-};

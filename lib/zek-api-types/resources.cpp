@@ -12,87 +12,85 @@ static constexpr std::string_view kCpu = "Current CPU utilization",
 static constexpr Schema kTag{StringSchema{.description = "A tag"}};
 static constexpr ArraySchema kTags{.items = &kTag};
 
-static constexpr Fields kGuest{field<&GuestResource::cpu>("cpu", kCpu),
-                               field<&GuestResource::maxcpu>("maxcpu", kMaxCpu),
-                               field<&GuestResource::disk>("disk", "Root disk usage"),
-                               field<&GuestResource::maxdisk>("maxdisk", "Root disk size"),
-                               field<&GuestResource::id>("id", kId),
-                               field<&GuestResource::maxmem>("maxmem", kMaxMemory),
-                               field<&GuestResource::mem>("mem", kMemory),
-                               field<&GuestResource::name>("name", "Guest name"),
-                               field<&GuestResource::node>("node", kNode),
-                               field<&GuestResource::pool>("pool", "Pool name"),
-                               field<&GuestResource::status>("status", "Current status"),
-                               field<&GuestResource::tags>("tags", "Tags", kTags).defaulted().unless_empty(),
-                               field<&GuestResource::is_template>("template", "Is template"),
-                               field<&GuestResource::uptime>("uptime", "Guest uptime"),
-                               field<&GuestResource::vmid>("vmid", "VMID")};
+static constexpr Fields kGuest{field<&GuestResource::cpu>(kCpu),
+                               field<&GuestResource::maxcpu>(kMaxCpu),
+                               field<&GuestResource::disk>("Root disk usage"),
+                               field<&GuestResource::maxdisk>("Root disk size"),
+                               field<&GuestResource::id>(kId),
+                               field<&GuestResource::maxmem>(kMaxMemory),
+                               field<&GuestResource::mem>(kMemory),
+                               field<&GuestResource::name>("Guest name"),
+                               field<&GuestResource::node>(kNode),
+                               field<&GuestResource::pool>("Pool name"),
+                               field<&GuestResource::status>("Current status"),
+                               field<&GuestResource::tags>("Tags", kTags).defaulted().unless_empty(),
+                               field<&GuestResource::is_template>("Is template").named("template"),
+                               field<&GuestResource::uptime>("Guest uptime"),
+                               field<&GuestResource::vmid>("VMID")};
 
-static constexpr Fields kVxqNode{field<&VxqNodeResource::cgroup_mode>("cgroup-mode", "CGroup Mode"),
-                                 field<&VxqNodeResource::cpu>("cpu", kCpu),
-                                 field<&VxqNodeResource::maxcpu>("maxcpu", kMaxCpu),
-                                 field<&VxqNodeResource::id>("id", kId),
-                                 field<&VxqNodeResource::maxmem>("maxmem", kMaxMemory),
-                                 field<&VxqNodeResource::mem>("mem", kMemory),
-                                 field<&VxqNodeResource::node>("node", kNode),
-                                 field<&VxqNodeResource::uptime>("uptime", "Node uptime"),
-                                 field<&VxqNodeResource::status>("status", "Node status"),
-                                 field<&VxqNodeResource::level>("level", "Subscription level")};
+static constexpr Fields kVxqNode{field<&VxqNodeResource::cgroup_mode>("CGroup Mode").named("cgroup-mode"),
+                                 field<&VxqNodeResource::cpu>(kCpu),
+                                 field<&VxqNodeResource::maxcpu>(kMaxCpu),
+                                 field<&VxqNodeResource::id>(kId),
+                                 field<&VxqNodeResource::maxmem>(kMaxMemory),
+                                 field<&VxqNodeResource::mem>(kMemory),
+                                 field<&VxqNodeResource::node>(kNode),
+                                 field<&VxqNodeResource::uptime>("Node uptime"),
+                                 field<&VxqNodeResource::status>("Node status"),
+                                 field<&VxqNodeResource::level>("Subscription level")};
 
-static constexpr Fields kVxqStorage{field<&VxqStorageResource::disk>("disk", "Storage usage"),
-                                    field<&VxqStorageResource::maxdisk>("maxdisk", "Storage size"),
-                                    field<&VxqStorageResource::id>("id", kId),
-                                    field<&VxqStorageResource::storage>("storage", "Storage name"),
-                                    field<&VxqStorageResource::node>("node", kNode),
-                                    field<&VxqStorageResource::status>("status", "Storage status"),
-                                    field<&VxqStorageResource::shared>("shared", "shared flag")};
+static constexpr Fields kVxqStorage{field<&VxqStorageResource::disk>("Storage usage"),
+                                    field<&VxqStorageResource::maxdisk>("Storage size"),
+                                    field<&VxqStorageResource::id>(kId),
+                                    field<&VxqStorageResource::storage>("Storage name"),
+                                    field<&VxqStorageResource::node>(kNode),
+                                    field<&VxqStorageResource::status>("Storage status"),
+                                    field<&VxqStorageResource::shared>("shared flag")};
 
-static constexpr Fields kZone{field<&NetworkZoneResource::id>("id", kId),
-                              field<&NetworkZoneResource::node>("node", kNode),
-                              field<&NetworkZoneResource::network>("network", "Name of the resource"),
-                              field<&NetworkZoneResource::status>("status", "SDN status"),
-                              field<&NetworkZoneResource::zone_type>("zone-type", "Zone type"),
-                              field<&NetworkZoneResource::legacy>("legacy", "legacy")};
+static constexpr Fields kZone{field<&NetworkZoneResource::id>(kId),
+                              field<&NetworkZoneResource::node>(kNode),
+                              field<&NetworkZoneResource::network>("Name of the resource"),
+                              field<&NetworkZoneResource::status>("SDN status"),
+                              field<&NetworkZoneResource::zone_type>("Zone type").named("zone-type"),
+                              field<&NetworkZoneResource::legacy>("legacy")};
 
-static constexpr Fields kFabric{field<&NetworkFabricResource::id>("id", kId),
-                                field<&NetworkFabricResource::node>("node", kNode),
-                                field<&NetworkFabricResource::network>("network", "Name of the resource"),
-                                field<&NetworkFabricResource::status>("status", "SDN status"),
-                                field<&NetworkFabricResource::protocol>("protocol", "faabric protocol")};
+static constexpr Fields kFabric{field<&NetworkFabricResource::id>(kId), field<&NetworkFabricResource::node>(kNode),
+                                field<&NetworkFabricResource::network>("Name of the resource"),
+                                field<&NetworkFabricResource::status>("SDN status"),
+                                field<&NetworkFabricResource::protocol>("faabric protocol")};
 
-static constexpr Fields kDqzNode{field<&DqzNodeResource::cpu>("cpu", kCpu),
-                                 field<&DqzNodeResource::maxcpu>("maxcpu", kMaxCpu),
-                                 field<&DqzNodeResource::id>("id", kId),
-                                 field<&DqzNodeResource::mem>("mem", kMemory),
-                                 field<&DqzNodeResource::maxmem>("maxmem", kMaxMemory),
-                                 field<&DqzNodeResource::name>("name", "Node name"),
-                                 field<&DqzNodeResource::uptime>("uptime", "Uptime")};
+static constexpr Fields kDqzNode{field<&DqzNodeResource::cpu>(kCpu),
+                                 field<&DqzNodeResource::maxcpu>(kMaxCpu),
+                                 field<&DqzNodeResource::id>(kId),
+                                 field<&DqzNodeResource::mem>(kMemory),
+                                 field<&DqzNodeResource::maxmem>(kMaxMemory),
+                                 field<&DqzNodeResource::name>("Node name"),
+                                 field<&DqzNodeResource::uptime>("Uptime")};
 
 static constexpr Fields kDatastore{
-    field<&DqzDatastoreResource::id>("id", kId),
-    field<&DqzDatastoreResource::maxdisk>("maxdisk", "Total space"),
-    field<&DqzDatastoreResource::disk>("disk", "Use space"),
-    field<&DqzDatastoreResource::name>("name", "Datastore name"),
-    field<&DqzDatastoreResource::usage>("usage", "Datastore contents disk usage"),
-    field<&DqzDatastoreResource::maintenance>("maintenance", "Datastore maintenance mode"),
-    field<&DqzDatastoreResource::backing_device>("backing-device", "Datastore backing device"),
-    field<&DqzDatastoreResource::backend_type>("backend-type", "Datastore backend type")};
+    field<&DqzDatastoreResource::id>(kId),
+    field<&DqzDatastoreResource::maxdisk>("Total space"),
+    field<&DqzDatastoreResource::disk>("Use space"),
+    field<&DqzDatastoreResource::name>("Datastore name"),
+    field<&DqzDatastoreResource::usage>("Datastore contents disk usage"),
+    field<&DqzDatastoreResource::maintenance>("Datastore maintenance mode"),
+    field<&DqzDatastoreResource::backing_device>("Datastore backing device").named("backing-device"),
+    field<&DqzDatastoreResource::backend_type>("Datastore backend type").named("backend-type")};
 
-constinit const RecordOf<VxqQemuResource> VxqQemuResource::record{"VxqQemuResource", "QEMU VM resource on a VXQ remote",
-                                                                  kGuest};
-constinit const RecordOf<VxqLxcResource> VxqLxcResource::record{"VxqLxcResource",
-                                                                "LXC container resource on a VXQ remote", kGuest};
-constinit const RecordOf<VxqNodeResource> VxqNodeResource::record{"VxqNodeResource", "Node resource in a VXQ cluster",
-                                                                  kVxqNode};
+constinit const RecordOf<VxqQemuResource> VxqQemuResource::record{kGuest,
+                                                                  {.description = "QEMU VM resource on a VXQ remote"}};
+constinit const RecordOf<VxqLxcResource> VxqLxcResource::record{
+    kGuest, {.description = "LXC container resource on a VXQ remote"}};
+constinit const RecordOf<VxqNodeResource> VxqNodeResource::record{kVxqNode,
+                                                                  {.description = "Node resource in a VXQ cluster"}};
 constinit const RecordOf<VxqStorageResource> VxqStorageResource::record{
-    "VxqStorageResource", "Storage resource in a VXQ remote", kVxqStorage};
-constinit const RecordOf<NetworkZoneResource> NetworkZoneResource::record{"NetworkZoneResource", "SDN Zone", kZone};
-constinit const RecordOf<NetworkFabricResource> NetworkFabricResource::record{"NetworkFabricResource", "SDN Fabric",
-                                                                              kFabric};
-constinit const RecordOf<DqzNodeResource> DqzNodeResource::record{"DqzNodeResource", "DQZ node remote resource",
-                                                                  kDqzNode};
-constinit const RecordOf<DqzDatastoreResource> DqzDatastoreResource::record{"DqzDatastoreResource",
-                                                                            "DQZ datastore resource", kDatastore};
+    kVxqStorage, {.description = "Storage resource in a VXQ remote"}};
+constinit const RecordOf<NetworkZoneResource> NetworkZoneResource::record{kZone, {.description = "SDN Zone"}};
+constinit const RecordOf<NetworkFabricResource> NetworkFabricResource::record{kFabric, {.description = "SDN Fabric"}};
+constinit const RecordOf<DqzNodeResource> DqzNodeResource::record{kDqzNode,
+                                                                  {.description = "DQZ node remote resource"}};
+constinit const RecordOf<DqzDatastoreResource> DqzDatastoreResource::record{kDatastore,
+                                                                            {.description = "DQZ datastore resource"}};
 
 namespace zek {
 namespace {

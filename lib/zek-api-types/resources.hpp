@@ -44,6 +44,10 @@ struct VxqStorageResource {
 };
 
 enum class NetworkResourceStatus { available, error, pending, unknown };
+constexpr auto words(NetworkResourceStatus) {
+  return schema::enumeration({{"available"}, {.name = "ok", .alias = true}, {"error"}, {"pending"}, {"unknown"}});
+}
+constexpr NetworkResourceStatus otherwise(NetworkResourceStatus) { return NetworkResourceStatus::unknown; }
 
 struct NetworkZoneResource {
   std::string id, node, network;
@@ -106,13 +110,6 @@ std::string resource_local_id(const Resource& resource);
 std::string datastore_property_words(const Resource& resource);
 
 }  // namespace zek
-
-template <>
-struct schema::describe<zek::NetworkResourceStatus> {
-  static constexpr auto words =
-      enumeration({{"available"}, {.name = "ok", .alias = true}, {"error"}, {"pending"}, {"unknown"}});
-  static constexpr auto otherwise = zek::NetworkResourceStatus::unknown;
-};
 
 template <>
 struct schema::describe<zek::VxqNetworkResource> {

@@ -6,7 +6,41 @@
 namespace zek {
 
 enum class SubscriptionStatus { fresh, notfound, active, invalid, expired, suspended };
+constexpr auto words(SubscriptionStatus) {
+  return schema::enumeration({{"new"},
+                              {"New", "", true},
+                              {"notfound"},
+                              {"NotFound", "", true},
+                              {"active"},
+                              {"Active", "", true},
+                              {"invalid"},
+                              {"Invalid", "", true},
+                              {"expired"},
+                              {"Expired", "", true},
+                              {"suspended"},
+                              {"Suspended", "", true}});
+}
 enum class SubscriptionLevel { none, unknown, community, basic, standard, premium };
+constexpr auto words(SubscriptionLevel) {
+  return schema::enumeration({{"None"},
+                              {"none", "", true},
+                              {"", "", true},
+                              {"Unknown"},
+                              {"unknown", "", true},
+                              {"Community"},
+                              {"community", "", true},
+                              {"c", "", true},
+                              {"Basic"},
+                              {"basic", "", true},
+                              {"b", "", true},
+                              {"Standard"},
+                              {"standard", "", true},
+                              {"s", "", true},
+                              {"Premium"},
+                              {"premium", "", true},
+                              {"p", "", true}});
+}
+constexpr SubscriptionLevel otherwise(SubscriptionLevel) { return SubscriptionLevel::unknown; }
 
 // As a backup server tells it.
 struct SubscriptionInfo {
@@ -37,41 +71,3 @@ struct CachedSubscriptionState {
 };
 
 }  // namespace zek
-
-template <>
-struct schema::describe<zek::SubscriptionStatus> {
-  static constexpr auto words = enumeration({{"new"},
-                                             {"New", "", true},
-                                             {"notfound"},
-                                             {"NotFound", "", true},
-                                             {"active"},
-                                             {"Active", "", true},
-                                             {"invalid"},
-                                             {"Invalid", "", true},
-                                             {"expired"},
-                                             {"Expired", "", true},
-                                             {"suspended"},
-                                             {"Suspended", "", true}});
-};
-
-template <>
-struct schema::describe<zek::SubscriptionLevel> {
-  static constexpr auto otherwise = zek::SubscriptionLevel::unknown;
-  static constexpr auto words = enumeration({{"None"},
-                                             {"none", "", true},
-                                             {"", "", true},
-                                             {"Unknown"},
-                                             {"unknown", "", true},
-                                             {"Community"},
-                                             {"community", "", true},
-                                             {"c", "", true},
-                                             {"Basic"},
-                                             {"basic", "", true},
-                                             {"b", "", true},
-                                             {"Standard"},
-                                             {"standard", "", true},
-                                             {"s", "", true},
-                                             {"Premium"},
-                                             {"premium", "", true},
-                                             {"p", "", true}});
-};

@@ -15,6 +15,15 @@ using zek::RemoteType;
 struct NodeUrl {
   std::string hostname;  // with an optional port
   std::optional<std::string> fingerprint;
+
+  static constexpr schema::RecordOptions options{.description = "A node and its certificate information.",
+                                                 .default_key = "hostname"};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{
+        field<&NodeUrl::hostname>("The node address.", StringSchema{.format = &zek::host_pattern}),
+        field<&NodeUrl::fingerprint>("Certificate fingerprint.", StringSchema{.format = &fingerprint_pattern})};
+  }
 };
 
 struct Remote {
@@ -24,12 +33,37 @@ struct Remote {
   identity::Authid authid;
   std::string token;
   std::optional<std::string> web_url;
+
+  static constexpr schema::StringSchema kId{
+      .description = "Remote ID.", .min_length = 2, .max_length = 32, .format = &schema::identifier_pattern};
+
+  static constexpr schema::RecordOptions options{.description =
+                                                     "The information required to connect to a remote instance."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&Remote::type>("The type of a remote entry.").fixed(),
+                  field<&Remote::id>(kId).fixed(),
+                  field<&Remote::nodes>("A list of cluster node addresses."),
+                  field<&Remote::authid>("Authentication ID"),
+                  field<&Remote::token>("The access token's secret."),
+                  field<&Remote::web_url>("Configuration for the Web UI URL link generation.",
+                                          StringSchema{.format = &uri_text_pattern})
+                      .named("web-url")};
+  }
 };
 
 struct RemoteShadow {
   RemoteType type;
   std::string id;
   std::string token;
+
+  static constexpr schema::RecordOptions options{.description =
+                                                     "The information required to connect to a remote instance."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&RemoteShadow::type>("The type of a remote entry."), field<&RemoteShadow::id>(Remote::kId),
+                  field<&RemoteShadow::token>("The access token's secret.")};
+  }
 };
 
 using Remotes = section_config::SectionConfigData<Remote>;
@@ -58,38 +92,3 @@ void save_remotes_config(const Remotes& remotes, const RemotesFile& file = remot
                          const ShadowFile& shadow = shadow_file);
 
 }  // namespace zek_config
-
-template <>
-struct schema::describe<zek_config::NodeUrl> {
-  using NodeUrl = zek_config::NodeUrl;
-  static constexpr Fields fields{
-      field<&NodeUrl::hostname>("hostname", "The node address.", StringSchema{.format = &zek::host_pattern}),
-      field<&NodeUrl::fingerprint>("fingerprint", "Certificate fingerprint.",
-                                   StringSchema{.format = &fingerprint_pattern})};
-  static constexpr Record record{
-      "NodeUrl", "A node and its certificate information.", fields, {.default_key = "hostname"}};
-};
-
-template <>
-struct schema::describe<zek_config::Remote> {
-  using Remote = zek_config::Remote;
-  static constexpr StringSchema kId{
-      .description = "Remote ID.", .min_length = 2, .max_length = 32, .format = &identifier_pattern};
-  static constexpr Fields fields{field<&Remote::type>("type", "The type of a remote entry.").fixed(),
-                                 field<&Remote::id>("id", "", kId).fixed(),
-                                 field<&Remote::nodes>("nodes", "A list of cluster node addresses."),
-                                 field<&Remote::authid>("authid", "Authentication ID"),
-                                 field<&Remote::token>("token", "The access token's secret."),
-                                 field<&Remote::web_url>("web-url", "Configuration for the Web UI URL link generation.",
-                                                         StringSchema{.format = &uri_text_pattern})};
-  static constexpr Record record{"Remote", "The information required to connect to a remote instance.", fields};
-};
-
-template <>
-struct schema::describe<zek_config::RemoteShadow> {
-  using RemoteShadow = zek_config::RemoteShadow;
-  static constexpr Fields fields{field<&RemoteShadow::type>("type", "The type of a remote entry."),
-                                 field<&RemoteShadow::id>("id", "", describe<zek_config::Remote>::kId),
-                                 field<&RemoteShadow::token>("token", "The access token's secret.")};
-  static constexpr Record record{"RemoteShadow", "The information required to connect to a remote instance.", fields};
-};

@@ -29,7 +29,7 @@ FilterRule FilterRule::parse(std::string_view text) {
   if (rule.key == resource_type) {
     zek::parse_resource_type(value);
   } else if (rule.key == remote) {
-    schema::check_string_constraints(schema::describe<Remote>::kId, value);
+    schema::check_string_constraints(Remote::kId, value);
   } else if (!(rule.key == resource_id ? zek::resource_id_pattern : schema::identifier_pattern).matches(value)) {
     throw Error("invalid {} value: {}", word, value);
   }

@@ -14,6 +14,15 @@ struct FilterRule {
 
   static FilterRule parse(std::string_view text);
   std::string to_string() const;
+
+  static constexpr auto text_form() {
+    return schema::StringSchema{
+        .description = "Filter rule for resources.",
+        .format = schema::VerifyFn([](std::string_view text) { FilterRule::parse(text); }),
+        .type_text =
+            "[exact:]resource-type=<storage|qemu|lxc|network|datastore|node>|[exact:]resource-pool=<pool-name>|"
+            "[exact:]tag=<tag-name>|[exact:]remote=<remote-name>|[exact:]resource-id=<resource-id>"};
+  }
 };
 
 struct ViewConfig {
@@ -21,6 +30,30 @@ struct ViewConfig {
   std::optional<bool> include_all;
   std::vector<FilterRule> include, exclude;
   std::string layout;  // JSON, as the client gave it; empty where the view has none
+
+  static constexpr schema::StringSchema kId{
+      .description = "View name.", .min_length = 2, .max_length = 32, .format = &schema::identifier_pattern};
+
+  static constexpr schema::RecordOptions options{.description = "View definition"};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&ViewConfig::id>(kId).fixed(),
+                  field<&ViewConfig::include_all>("Include all resources by default.")
+                      .named("include-all")
+                      .when_deleted("Delete include-all flag"),
+                  field<&ViewConfig::include>("List of filter rules.")
+                      .defaulted()
+                      .unless_empty()
+                      .when_deleted("Delete the include filters."),
+                  field<&ViewConfig::exclude>("List of filter rules.")
+                      .defaulted()
+                      .unless_empty()
+                      .when_deleted("Delete the exclude filters."),
+                  field<&ViewConfig::layout>("The configured layout, encoded as json")
+                      .defaulted()
+                      .unless_empty()
+                      .when_deleted("Delete the layout.")};
+  }
 };
 
 using Views = section_config::SectionConfigData<ViewConfig>;
@@ -28,36 +61,3 @@ using ViewsFile = config::ConfigFile<Views>;
 extern const ViewsFile views_file;
 
 }  // namespace zek_config
-
-template <>
-struct schema::describe<zek_config::FilterRule> {
-  static constexpr StringSchema text{
-      .description = "Filter rule for resources.",
-      .format = VerifyFn([](std::string_view text) { zek_config::FilterRule::parse(text); }),
-      .type_text =
-          "[exact:]resource-type=<storage|qemu|lxc|network|datastore|node>|[exact:]resource-pool=<pool-name>|"
-          "[exact:]tag=<tag-name>|[exact:]remote=<remote-name>|[exact:]resource-id=<resource-id>"};
-};
-
-template <>
-struct schema::describe<zek_config::ViewConfig> {
-  using ViewConfig = zek_config::ViewConfig;
-  static constexpr StringSchema kId{
-      .description = "View name.", .min_length = 2, .max_length = 32, .format = &identifier_pattern};
-  static constexpr Fields fields{field<&ViewConfig::id>("id", "", kId).fixed(),
-                                 field<&ViewConfig::include_all>("include-all", "Include all resources by default.")
-                                     .when_deleted("Delete include-all flag"),
-                                 field<&ViewConfig::include>("include", "List of filter rules.")
-                                     .defaulted()
-                                     .unless_empty()
-                                     .when_deleted("Delete the include filters."),
-                                 field<&ViewConfig::exclude>("exclude", "List of filter rules.")
-                                     .defaulted()
-                                     .unless_empty()
-                                     .when_deleted("Delete the exclude filters."),
-                                 field<&ViewConfig::layout>("layout", "The configured layout, encoded as json")
-                                     .defaulted()
-                                     .unless_empty()
-                                     .when_deleted("Delete the layout.")};
-  static constexpr Record record{"ViewConfig", "View definition", fields};
-};

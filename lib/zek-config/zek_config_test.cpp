@@ -9,18 +9,18 @@
 #include "zek-config/config_version_cache.hpp"
 #include "zek-config/node_config.hpp"
 
+using namespace schema;
+
 struct UpdateNode {
   std::string node;
   std::optional<std::string> digest;
-  schema::Update<zek_config::NodeConfig> changes;
-};
-template <>
-struct schema::describe<UpdateNode> {
-  static constexpr Fields fields{field<&UpdateNode::node>("node", "", zek::kNode),
-                                 field<&UpdateNode::digest>("digest", "", kDigest), update<&UpdateNode::changes>()};
-  static constexpr Record record{"UpdateNode", "", fields};
-};
+  Update<zek_config::NodeConfig> changes;
 
+  static constexpr auto fields() {
+    return Fields{field<&UpdateNode::node>(zek::kNode), field<&UpdateNode::digest>(kDigest),
+                  update<&UpdateNode::changes>()};
+  }
+};
 namespace zek_config {
 namespace {
 

@@ -1,6 +1,7 @@
 #include "server/api/ping.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 
@@ -9,23 +10,17 @@ struct VersionInfo {
   std::string repoid =
 #include "revision.inc"
       ;
+
+  static constexpr RecordOptions options{.description = "Version information."};
+  static constexpr auto fields() {
+    return Fields{field<&VersionInfo::release>("The package release."), field<&VersionInfo::repoid>("The repoid."),
+                  field<&VersionInfo::version>("The version string.")};
+  }
 };
 
 // A coroutine, since a plain function would cost a change of threads and back.
 static Async<std::string> answer_ping(NoParameters, RpcEnvironment) { co_return "pong"; }
 static VersionInfo get_version_info(NoParameters, RpcEnvironment) { return {}; }
-
-}  // namespace api
-
-template <>
-struct schema::describe<api::VersionInfo> {
-  static constexpr Fields fields{field<&api::VersionInfo::release>("release", "The package release."),
-                                 field<&api::VersionInfo::repoid>("repoid", "The repoid."),
-                                 field<&api::VersionInfo::version>("version", "The version string.")};
-  static constexpr Record record{"VersionInfo", "Version information.", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kPing =
     api_method<answer_ping>({.description = "A simple ping method. returns \"pong\"", .access = &world});

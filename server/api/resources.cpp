@@ -11,20 +11,41 @@
 #include "zek-config/views.hpp"
 
 using namespace router;
+using namespace schema;
 using namespace zek;
 
 namespace api {
 namespace {
+
+constexpr IntegerSchema kMaxAge{.default_value = 30, .minimum = 0};
+constexpr auto& kView = zek_config::ViewConfig::kId;
 
 struct ListResources {
   std::uint64_t max_age = 30;
   std::optional<ResourceType> resource_type;
   std::string search;
   std::optional<std::string> view;
+
+  static constexpr auto fields() {
+    return Fields{
+        field<&ListResources::max_age>("Maximum age (in seconds) of cached remote resources.", kMaxAge)
+            .named("max-age")
+            .defaulted(),
+        field<&ListResources::resource_type>("Type of a ZEK resource.").named("resource-type"),
+        field<&ListResources::search>("Search term to filter for, uses special syntax e.g. <TODO>").defaulted(),
+        field<&ListResources::view>(kView)};
+  }
 };
 struct GetResourcesStatus {
   std::uint64_t max_age = 30;
   std::optional<std::string> view;
+
+  static constexpr auto fields() {
+    return Fields{field<&GetResourcesStatus::max_age>("Maximum age (in seconds) of cached remote resources.", kMaxAge)
+                      .named("max-age")
+                      .defaulted(),
+                  field<&GetResourcesStatus::view>(kView)};
+  }
 };
 
 std::string write(server::RemoteResourcesEntry entry) {
@@ -177,6 +198,17 @@ Async<ResourcesStatus> get_resources_status(GetResourcesStatus parameters, RpcEn
 struct GetLocationInfo {
   std::uint64_t max_age = 86400;
   std::optional<std::string> view;
+
+  static constexpr auto fields() {
+    return Fields{
+        field<&GetLocationInfo::max_age>("Maximum age (in seconds) of cached remote resources. If remote is not "
+                                         "reachable or returns an error for the "
+                                         "location, the last value from the cache will be returned in any case",
+                                         IntegerSchema{.default_value = 86400, .minimum = 0})
+            .named("max-age")
+            .defaulted(),
+        field<&GetLocationInfo::view>(kView)};
+  }
 };
 
 Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLocationInfo parameters,
@@ -198,50 +230,7 @@ Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLo
   co_return answer;
 }
 
-constexpr schema::IntegerSchema kMaxAge{.default_value = 30, .minimum = 0};
-constexpr auto& kView = schema::describe<zek_config::ViewConfig>::kId;
-
 }  // namespace
-}  // namespace api
-
-namespace schema {
-
-template <>
-struct describe<api::ListResources> {
-  using T = api::ListResources;
-  static constexpr Fields fields{
-      field<&T::max_age>("max-age", "Maximum age (in seconds) of cached remote resources.", api::kMaxAge).defaulted(),
-      field<&T::resource_type>("resource-type", "Type of a ZEK resource."),
-      field<&T::search>("search", "Search term to filter for, uses special syntax e.g. <TODO>").defaulted(),
-      field<&T::view>("view", "", api::kView)};
-  static constexpr Record record{"ListResources", "", fields};
-};
-template <>
-struct describe<api::GetResourcesStatus> {
-  using T = api::GetResourcesStatus;
-  static constexpr Fields fields{
-      field<&T::max_age>("max-age", "Maximum age (in seconds) of cached remote resources.", api::kMaxAge).defaulted(),
-      field<&T::view>("view", "", api::kView)};
-  static constexpr Record record{"GetResourcesStatus", "", fields};
-};
-
-template <>
-struct describe<api::GetLocationInfo> {
-  using T = api::GetLocationInfo;
-  static constexpr Fields fields{
-      field<&T::max_age>(
-          "max-age",
-          "Maximum age (in seconds) of cached remote resources. If remote is not reachable or returns an error for the "
-          "location, the last value from the cache will be returned in any case",
-          IntegerSchema{.default_value = 86400, .minimum = 0})
-          .defaulted(),
-      field<&T::view>("view", "", api::kView)};
-  static constexpr Record record{"GetLocationInfo", "", fields};
-};
-
-}  // namespace schema
-
-namespace api {
 
 static constexpr ApiMethod kList =
     api_method<list_resources>({.description = "List all resources from remote nodes.", .access = &anybody});

@@ -14,6 +14,24 @@ struct TaskFilters {
   std::optional<std::int64_t> since, until;
   std::optional<std::string> typefilter;
   std::optional<std::vector<zek::TaskStateType>> statusfilter;
+
+  static constexpr schema::RecordOptions options{.description = "Task filter settings"};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{
+        field<&TaskFilters::start>("List tasks beginning from this offset.", IntegerSchema{.default_value = 0})
+            .defaulted(),
+        field<&TaskFilters::limit>("Only list this amount of tasks. (0 means no limit)",
+                                   IntegerSchema{.default_value = 50})
+            .defaulted(),
+        field<&TaskFilters::errors>("Only list erroneous tasks.", BooleanSchema{.default_value = false}).defaulted(),
+        field<&TaskFilters::running>("Only list running tasks.", BooleanSchema{.default_value = false}).defaulted(),
+        field<&TaskFilters::userfilter>("Only list tasks from this user."),
+        field<&TaskFilters::since>("Only list tasks since this UNIX epoch."),
+        field<&TaskFilters::until>("Only list tasks until this UNIX epoch."),
+        field<&TaskFilters::typefilter>("Only list tasks whose type contains this."),
+        field<&TaskFilters::statusfilter>("Only list tasks which have any one of the listed status.")};
+  }
 };
 
 using dqz::TaskListItem;  // remotes and this host list their tasks alike
@@ -34,22 +52,3 @@ class TaskPage {
 };
 
 }  // namespace api
-
-template <>
-struct schema::describe<api::TaskFilters> {
-  using T = api::TaskFilters;
-  static constexpr Fields fields{
-      field<&T::start>("start", "List tasks beginning from this offset.", IntegerSchema{.default_value = 0})
-          .defaulted(),
-      field<&T::limit>("limit", "Only list this amount of tasks. (0 means no limit)",
-                       IntegerSchema{.default_value = 50})
-          .defaulted(),
-      field<&T::errors>("errors", "Only list erroneous tasks.", BooleanSchema{.default_value = false}).defaulted(),
-      field<&T::running>("running", "Only list running tasks.", BooleanSchema{.default_value = false}).defaulted(),
-      field<&T::userfilter>("userfilter", "Only list tasks from this user."),
-      field<&T::since>("since", "Only list tasks since this UNIX epoch."),
-      field<&T::until>("until", "Only list tasks until this UNIX epoch."),
-      field<&T::typefilter>("typefilter", "Only list tasks whose type contains this."),
-      field<&T::statusfilter>("statusfilter", "Only list tasks which have any one of the listed status.")};
-  static constexpr Record record{"TaskFilters", "Task filter settings", fields};
-};

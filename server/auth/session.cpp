@@ -44,16 +44,15 @@ http::Response end_session() {
 
 using T = TicketResponse;
 static constexpr Fields kFields{
-    field<&T::csrf_token>("CSRFPreventionToken", "The CSRF prevention token."),
-    field<&T::ticket>("ticket",
-                      "The ticket as is supposed to be used in the authentication header. Not provided here if the\n"
+    field<&T::csrf_token>("The CSRF prevention token.").named("CSRFPreventionToken"),
+    field<&T::ticket>("The ticket as is supposed to be used in the authentication header. Not provided here if the\n"
                       "endpoint uses HttpOnly cookies to supply the actual ticket."),
-    field<&T::ticket_info>("ticket-info",
-                           "Like a full ticket, except the signature is missing. Useful in HttpOnly-contexts\n"
-                           "(browsers)."),
-    field<&T::username>("username", "User ID")};
+    field<&T::ticket_info>("Like a full ticket, except the signature is missing. Useful in HttpOnly-contexts\n"
+                           "(browsers).")
+        .named("ticket-info"),
+    field<&T::username>("User ID")};
 
-constinit const RecordOf<TicketResponse> TicketResponse::record{"TicketResponse", "The API response for a ticket call.",
-                                                                kFields};
+constinit const RecordOf<TicketResponse> TicketResponse::record{kFields,
+                                                                {.description = "The API response for a ticket call."}};
 
 }  // namespace auth

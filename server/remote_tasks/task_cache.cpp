@@ -9,18 +9,20 @@
 #include "sys/time.hpp"
 #include "text/system_error.hpp"
 
+using namespace schema;
+
 namespace fs = std::filesystem;
 using schema::field;
 
 namespace server::remote_tasks {
 
-static constexpr schema::Fields kNodeState{field<&NodeState::cutoff>("cutoff")};
-constinit const schema::RecordOf<NodeState> NodeState::record{"NodeState", "", kNodeState};
-static constexpr schema::Fields kRemoteState{field<&RemoteState::node_state>("node-state")};
-constinit const schema::RecordOf<RemoteState> RemoteState::record{"RemoteState", "", kRemoteState};
-static constexpr schema::Fields kState{field<&State::remote_state>("remote-state").defaulted(),
-                                       field<&State::tracked_tasks>("tracked-tasks").defaulted()};
-constinit const schema::RecordOf<State> State::record{"State", "", kState};
+static constexpr Fields kNodeState{field<&NodeState::cutoff>("cutoff")};
+constinit const RecordOf<NodeState> NodeState::record{kNodeState};
+static constexpr Fields kRemoteState{field<&RemoteState::node_state>("node-state")};
+constinit const RecordOf<RemoteState> RemoteState::record{kRemoteState};
+static constexpr Fields kState{field<&State::remote_state>("remote-state").defaulted(),
+                               field<&State::tracked_tasks>("tracked-tasks").defaulted()};
+constinit const RecordOf<State> State::record{kState};
 
 namespace {
 

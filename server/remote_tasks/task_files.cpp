@@ -6,14 +6,16 @@
 #include "text/number.hpp"
 #include "text/system_error.hpp"
 
+using namespace schema;
+
 namespace fs = std::filesystem;
 
 namespace server::remote_tasks {
 
-static constexpr schema::Fields kTaskCacheItem{
-    schema::field<&TaskCacheItem::upid>("upid"), schema::field<&TaskCacheItem::starttime>("starttime"),
-    schema::field<&TaskCacheItem::status>("status"), schema::field<&TaskCacheItem::endtime>("endtime")};
-constinit const schema::RecordOf<TaskCacheItem> TaskCacheItem::record{"TaskCacheItem", "", kTaskCacheItem};
+static constexpr Fields kTaskCacheItem{
+    field<&TaskCacheItem::upid>("upid"), field<&TaskCacheItem::starttime>("starttime"),
+    field<&TaskCacheItem::status>("status"), field<&TaskCacheItem::endtime>("endtime")};
+constinit const RecordOf<TaskCacheItem> TaskCacheItem::record{kTaskCacheItem};
 
 bool is_newer(const TaskCacheItem& a, const TaskCacheItem& b) {
   if (a.starttime != b.starttime) return a.starttime > b.starttime;

@@ -11,24 +11,17 @@
 #include "server/resources/search.hpp"
 #include "vxq-client/vxq_client.hpp"
 
+using namespace schema;
+
 namespace server {
 
 struct CachedResources {
   std::vector<zek::Resource> resources;
   std::int64_t timestamp;
+
+  static constexpr auto fields() { return Fields{members<&CachedResources::resources, &CachedResources::timestamp>}; }
 };
 
-}  // namespace server
-
-template <>
-struct schema::describe<server::CachedResources> {
-  using CachedResources = server::CachedResources;
-  static constexpr Fields fields{field<&CachedResources::resources>("resources"),
-                                 field<&CachedResources::timestamp>("timestamp")};
-  static constexpr Record record{"CachedResources", "", fields};
-};
-
-namespace server {
 namespace {
 
 using zek::Resource;

@@ -7,6 +7,18 @@
 namespace server {
 
 enum class SearchCategory { type, network_type, name, id, status, is_template, remote, remote_type, property, view };
+constexpr auto words(SearchCategory) {
+  return schema::enumeration({{"type"},
+                              {"network-type"},
+                              {"name"},
+                              {"id"},
+                              {"status"},
+                              {"template"},
+                              {"remote"},
+                              {"remote-type"},
+                              {"property"},
+                              {"view"}});
+}
 
 struct SearchTerm {
   std::string value;
@@ -40,17 +52,3 @@ bool resource_kept(const zek::Resource& resource, std::string_view remote, std::
                    const Search& search);
 
 }  // namespace server
-
-template <>
-struct schema::describe<server::SearchCategory> {
-  static constexpr auto words = enumeration({{"type"},
-                                             {"network-type"},
-                                             {"name"},
-                                             {"id"},
-                                             {"status"},
-                                             {"template"},
-                                             {"remote"},
-                                             {"remote-type"},
-                                             {"property"},
-                                             {"view"}});
-};

@@ -7,6 +7,7 @@
 #include "server/api/access/acl_path.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -16,18 +17,46 @@ using access_control::CachedUserInfo;
 using identity::Authid;
 
 enum class AclUgidType { user, group };
+constexpr auto words(AclUgidType) {
+  return enumeration({{"user", "An entry for a user (or token)."}, {"group", "An entry for a group."}});
+}
 
 struct AclEntry {
   std::string path, ugid;
   AclUgidType ugid_type = AclUgidType::user;
   bool propagate = true;
   std::string roleid;
+
+  static constexpr RecordOptions options{.description = "Access control list entry."};
+  static constexpr auto fields() {
+    return Fields{
+        field<&AclEntry::path>(kAclPathSchema), field<&AclEntry::ugid>("User or Group ID."),
+        field<&AclEntry::ugid_type>("Type of the 'ugid' property in the ACL entry list."),
+        field<&AclEntry::propagate>("Allow to propagate (inherit) permissions.", BooleanSchema{.default_value = true}),
+        field<&AclEntry::roleid>("A role represented as a string.")};
+  }
 };
 
 struct ReadAcl {
   std::optional<std::string> path;
   bool exact = false;
   bool all_for_authid = false;
+
+  static constexpr RecordOptions options{.description = "Get ACL entries, can be filter by path."};
+  static constexpr auto fields() {
+    return Fields{
+        field<&ReadAcl::path>(kAclPathSchema),
+        field<&ReadAcl::exact>("If set, returns only ACL for the exact path.", BooleanSchema{.default_value = false})
+            .defaulted(),
+        field<&ReadAcl::all_for_authid>(
+            "Whether to return all ACL entries for the exact current authid only. All ACL entries will appear as "
+            "`AclUgidType::User` ACLs, regardles of whether they are stored as user or group entries. Hence, when "
+            "using "
+            "this parameter this endpoint cannot be used to retrieve information for updating the ACL tree directly.",
+            BooleanSchema{.default_value = false})
+            .named("all-for-authid")
+            .defaulted()};
+  }
 };
 
 struct UpdateAcl {
@@ -37,6 +66,25 @@ struct UpdateAcl {
   std::optional<std::string> group;
   bool is_deletion = false;
   std::optional<std::string> digest;
+
+  static constexpr text::Regex kGroupPattern{R"(^(?:[^\s:/[:cntrl:]]+)$)"};
+  static constexpr StringSchema kGroup{.min_length = 3, .max_length = 64, .format = &kGroupPattern};
+
+  static constexpr RecordOptions options{.description = "Update ACL"};
+  static constexpr auto fields() {
+    return Fields{
+        field<&UpdateAcl::path>(kAclPathSchema),
+        field<&UpdateAcl::role>("Name of a role that the auth id will be granted."),
+        field<&UpdateAcl::propagate>("Allow to propagate (inherit) permissions.", BooleanSchema{.default_value = true})
+            .defaulted(),
+        field<&UpdateAcl::auth_id>().named("auth-id"),
+        field<&UpdateAcl::group>("Group ID", kGroup),
+        field<&UpdateAcl::is_deletion>("Remove permissions (instead of adding it).",
+                                       BooleanSchema{.default_value = false})
+            .named("delete")
+            .defaulted(),
+        field<&UpdateAcl::digest>(kDigest)};
+  }
 };
 
 class AclList {
@@ -120,63 +168,6 @@ void update_acl(UpdateAcl parameters, RpcEnvironment env) {
 }
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::AclUgidType> {
-  static constexpr auto words =
-      enumeration({{"user", "An entry for a user (or token)."}, {"group", "An entry for a group."}});
-};
-
-template <>
-struct schema::describe<api::AclEntry> {
-  using T = api::AclEntry;
-  static constexpr Fields fields{
-      field<&T::path>("path", "", api::kAclPathSchema), field<&T::ugid>("ugid", "User or Group ID."),
-      field<&T::ugid_type>("ugid_type", "Type of the 'ugid' property in the ACL entry list."),
-      field<&T::propagate>("propagate", "Allow to propagate (inherit) permissions.",
-                           BooleanSchema{.default_value = true}),
-      field<&T::roleid>("roleid", "A role represented as a string.")};
-  static constexpr Record record{"AclEntry", "Access control list entry.", fields};
-};
-
-template <>
-struct schema::describe<api::ReadAcl> {
-  using T = api::ReadAcl;
-  static constexpr Fields fields{
-      field<&T::path>("path", "", api::kAclPathSchema),
-      field<&T::exact>("exact", "If set, returns only ACL for the exact path.", BooleanSchema{.default_value = false})
-          .defaulted(),
-      field<&T::all_for_authid>(
-          "all-for-authid",
-          "Whether to return all ACL entries for the exact current authid only. All ACL entries will appear as "
-          "`AclUgidType::User` ACLs, regardles of whether they are stored as user or group entries. Hence, when using "
-          "this parameter this endpoint cannot be used to retrieve information for updating the ACL tree directly.",
-          BooleanSchema{.default_value = false})
-          .defaulted()};
-  static constexpr Record record{"ReadAcl", "Get ACL entries, can be filter by path.", fields};
-};
-
-template <>
-struct schema::describe<api::UpdateAcl> {
-  using T = api::UpdateAcl;
-  static constexpr text::Regex kGroupPattern{R"(^(?:[^\s:/[:cntrl:]]+)$)"};
-  static constexpr StringSchema kGroup{.min_length = 3, .max_length = 64, .format = &kGroupPattern};
-  static constexpr Fields fields{field<&T::path>("path", "", api::kAclPathSchema),
-                                 field<&T::role>("role", "Name of a role that the auth id will be granted."),
-                                 field<&T::propagate>("propagate", "Allow to propagate (inherit) permissions.",
-                                                      BooleanSchema{.default_value = true})
-                                     .defaulted(),
-                                 field<&T::auth_id>("auth-id", ""),
-                                 field<&T::group>("group", "Group ID", kGroup),
-                                 field<&T::is_deletion>("delete", "Remove permissions (instead of adding it).",
-                                                        BooleanSchema{.default_value = false})
-                                     .defaulted(),
-                                 field<&T::digest>("digest", "", kDigest)};
-  static constexpr Record record{"UpdateAcl", "Update ACL", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kRead = api_method<read_acl>(
     {.description = "Get ACL entries, can be filter by path.",

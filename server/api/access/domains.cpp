@@ -6,6 +6,7 @@
 #include "server/auth/realms.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -18,6 +19,31 @@ struct SyncRealm {
   bool dry_run = false;
   std::optional<std::string> remove_vanished;
   std::optional<bool> enable_new;
+
+  static constexpr EnumValueEntry kWhat[]{{"acl", "Delete ACLs for vanished users"},
+                                          {"entry", "Remove vanished users"},
+                                          {"properties", "Remove vanished properties from users (e.g. email)"}};
+  static constexpr Schema kOption{
+      StringSchema{.description = "remove-vanished options", .format = std::span<const EnumValueEntry>(kWhat)}};
+  static constexpr Schema kOptions{ArraySchema{"Array of remove-vanished options", &kOption, 1, {}}};
+
+  static constexpr RecordOptions options{.description = "Synchronize users of a given realm"};
+  static constexpr auto fields() {
+    return Fields{
+        field<&SyncRealm::realm>(identity::kRealm),
+        field<&SyncRealm::dry_run>("If set, do not create/delete anything", BooleanSchema{.default_value = false})
+            .named("dry-run")
+            .defaulted(),
+        field<&SyncRealm::remove_vanished>(
+            "A semicolon-separated list of things to remove when they or the user vanishes during user "
+            "synchronization. "
+            "The following values are possible: ``entry`` removes the user when not returned from the sync; "
+            "``properties`` removes any  properties on existing user that do not appear in the source. ``acl`` removes "
+            "ACLs when the user is not returned from the sync.",
+            StringSchema{.format = PropertyStringFormat{&kOptions}})
+            .named("remove-vanished"),
+        field<&SyncRealm::enable_new>("Enable newly synced users immediately").named("enable-new")};
+  }
 };
 
 std::vector<BasicRealmInfo> list_domains(NoParameters, RpcEnvironment env) {
@@ -56,34 +82,6 @@ std::string sync_realm(SyncRealm parameters, RpcEnvironment env) {
 constexpr Permission kMaySync = privilege("access/users", access_control::kAccessModify);
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::SyncRealm> {
-  using T = api::SyncRealm;
-  static constexpr EnumValueEntry kWhat[]{{"acl", "Delete ACLs for vanished users"},
-                                          {"entry", "Remove vanished users"},
-                                          {"properties", "Remove vanished properties from users (e.g. email)"}};
-  static constexpr Schema kOption{
-      StringSchema{.description = "remove-vanished options", .format = std::span<const EnumValueEntry>(kWhat)}};
-  static constexpr Schema kOptions{ArraySchema{"Array of remove-vanished options", &kOption, 1, {}}};
-
-  static constexpr Fields fields{
-      field<&T::realm>("realm", "", identity::kRealm),
-      field<&T::dry_run>("dry-run", "If set, do not create/delete anything", BooleanSchema{.default_value = false})
-          .defaulted(),
-      field<&T::remove_vanished>(
-          "remove-vanished",
-          "A semicolon-separated list of things to remove when they or the user vanishes during user synchronization. "
-          "The following values are possible: ``entry`` removes the user when not returned from the sync; "
-          "``properties`` removes any  properties on existing user that do not appear in the source. ``acl`` removes "
-          "ACLs when the user is not returned from the sync.",
-          StringSchema{.format = PropertyStringFormat{&kOptions}}),
-      field<&T::enable_new>("enable-new", "Enable newly synced users immediately")};
-  static constexpr Record record{"SyncRealm", "Synchronize users of a given realm", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList = api_method<list_domains>(
     {.description = "Authentication domain/realm index.",

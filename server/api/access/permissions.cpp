@@ -7,6 +7,7 @@
 #include "server/api/access/acl_path.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -18,6 +19,10 @@ using identity::Authid;
 struct ListPermissions {
   std::optional<Authid> auth_id;
   std::optional<std::string> path;
+
+  static constexpr auto fields() {
+    return Fields{field<&ListPermissions::auth_id>().named("auth-id"), field<&ListPermissions::path>(kAclPathSchema)};
+  }
 };
 
 using PrivilegeMap = std::map<std::string, bool>;  // privilege to whether it is also held below the path
@@ -60,16 +65,6 @@ std::map<std::string, PrivilegeMap> list_permissions(ListPermissions parameters,
 }
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::ListPermissions> {
-  using T = api::ListPermissions;
-  static constexpr Fields fields{field<&T::auth_id>("auth-id", ""), field<&T::path>("path", "", api::kAclPathSchema)};
-  static constexpr Record record{"ListPermissions", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList = api_method<list_permissions>(
     {.description = "List permissions of given or currently authenticated user / API token.\n\nOptionally limited to "

@@ -4,6 +4,7 @@
 #include "access-control/users.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -12,6 +13,16 @@ struct RoleListItem {
   std::string roleid;
   std::vector<std::string> privs;
   std::optional<std::string> comment;
+
+  static constexpr Schema kPrivilege{StringSchema{.description = "A Privilege"}};
+
+  static constexpr RecordOptions options{.description =
+                                             "A struct that the describes a role and shows the associated privileges."};
+  static constexpr auto fields() {
+    return Fields{field<&RoleListItem::roleid>("The id of the role"),
+                  field<&RoleListItem::privs>("List of Privileges", ArraySchema{.items = &kPrivilege}),
+                  field<&RoleListItem::comment>(access_control::kComment)};
+  }
 };
 
 std::vector<RoleListItem> list_roles(NoParameters, RpcEnvironment) {
@@ -26,20 +37,6 @@ std::vector<RoleListItem> list_roles(NoParameters, RpcEnvironment) {
 }
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::RoleListItem> {
-  using T = api::RoleListItem;
-  static constexpr Schema kPrivilege{StringSchema{.description = "A Privilege"}};
-  static constexpr Fields fields{field<&T::roleid>("roleid", "The id of the role"),
-                                 field<&T::privs>("privs", "List of Privileges", ArraySchema{.items = &kPrivilege}),
-                                 field<&T::comment>("comment", "", access_control::kComment)};
-  static constexpr Record record{"RoleListItem",
-                                 "A struct that the describes a role and shows the associated privileges.", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList =
     api_method<list_roles>({.description = "A list of available roles", .access = &anybody});

@@ -8,6 +8,7 @@
 #include "tfa/login.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -23,6 +24,22 @@ struct CreateTicket {
   std::optional<std::string> path, privs;
   std::optional<std::uint16_t> port;
   std::optional<std::string> tfa_challenge;
+
+  static constexpr std::string_view kPath = "Verify ticket, and check if user have access 'privs' on 'path'.";
+
+  static constexpr RecordOptions options{.description = "The parameter object for creating new ticket."};
+  static constexpr auto fields() {
+    return Fields{field<&CreateTicket::username>("User ID"),
+                  field<&CreateTicket::password>(
+                      "The secret password. This can also be a valid ticket. Only optional if the ticket is\n"
+                      "provided in a cookie header and only if the endpoint supports this."),
+                  field<&CreateTicket::path>(kPath),
+                  field<&CreateTicket::privs>(kPath),
+                  field<&CreateTicket::port>("Port for verifying terminal tickets.",
+                                             IntegerSchema{.minimum = 0, .maximum = 65535}),
+                  field<&CreateTicket::tfa_challenge>("The signed TFA challenge string the user wants to respond to.")
+                      .named("tfa-challenge")};
+  }
 };
 
 struct Outcome {
@@ -135,25 +152,6 @@ Async<http::Response> create_ticket(http::Request request, CreateTicket login, R
 Async<http::Response> delete_ticket(http::Request, NoParameters, RpcEnvironment) { co_return auth::end_session(); }
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::CreateTicket> {
-  using T = api::CreateTicket;
-  static constexpr std::string_view kPath = "Verify ticket, and check if user have access 'privs' on 'path'.";
-  static constexpr Fields fields{
-      field<&T::username>("username", "User ID"),
-      field<&T::password>("password",
-                          "The secret password. This can also be a valid ticket. Only optional if the ticket is\n"
-                          "provided in a cookie header and only if the endpoint supports this."),
-      field<&T::path>("path", kPath),
-      field<&T::privs>("privs", kPath),
-      field<&T::port>("port", "Port for verifying terminal tickets.", IntegerSchema{.minimum = 0, .maximum = 65535}),
-      field<&T::tfa_challenge>("tfa-challenge", "The signed TFA challenge string the user wants to respond to.")};
-  static constexpr Record record{"CreateTicket", "The parameter object for creating new ticket.", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kCreate =
     api_method<create_ticket>({.description = "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies.",

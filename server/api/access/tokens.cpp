@@ -7,6 +7,7 @@
 #include "sys/read.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -20,6 +21,9 @@ using identity::Userid;
 
 struct TokenOwner {
   Userid userid;
+
+  static constexpr RecordOptions options{.description = "List user's API tokens"};
+  static constexpr auto fields() { return Fields{field<&TokenOwner::userid>()}; }
 };
 
 struct TokenParameter {
@@ -27,16 +31,32 @@ struct TokenParameter {
   TokenName token_name;
 
   Authid id() const { return {userid, token_name}; }
+
+  static constexpr RecordOptions options{.description = "Read user's API token metadata"};
+  static constexpr auto fields() {
+    return Fields{field<&TokenParameter::userid>(), field<&TokenParameter::token_name>().named("token-name")};
+  }
 };
 
 struct TokenListItem : ApiToken {
   TokenName token_name;
+
+  static constexpr RecordOptions options{.description = "A Token Entry that contains the token-name"};
+  static constexpr auto fields() {
+    return Fields{access_control::ApiToken::fields(), field<&TokenListItem::token_name>().named("token-name")};
+  }
 };
 
 // The only time that a secret is shown.
 struct ApiTokenSecretPair {
   Authid tokenid;
   std::string value;
+
+  static constexpr RecordOptions options{.description = "ApiToken id / secret pair"};
+  static constexpr auto fields() {
+    return Fields{field<&ApiTokenSecretPair::tokenid>(),
+                  field<&ApiTokenSecretPair::value>("The secret associated with the token.")};
+  }
 };
 
 struct GenerateToken : TokenParameter {
@@ -44,19 +64,40 @@ struct GenerateToken : TokenParameter {
   std::optional<bool> enable;
   std::optional<std::int64_t> expire;
   std::optional<std::string> digest;
+
+  static constexpr RecordOptions options{.description = "Generate a new API token with given metadata"};
+  static constexpr auto fields() {
+    return Fields{TokenParameter::fields(), field<&GenerateToken::comment>(access_control::kComment),
+                  field<&GenerateToken::enable>(access_control::kEnable),
+                  field<&GenerateToken::expire>(access_control::kExpire), field<&GenerateToken::digest>(kDigest)};
+  }
 };
 
 enum class DeletableTokenProperty { comment };
+constexpr auto words(DeletableTokenProperty) { return enumeration({{"comment", "Delete the comment property."}}); }
 
 struct UpdateToken : TokenParameter {
   bool regenerate = false;
   std::vector<DeletableTokenProperty> deletions;
   std::optional<std::string> digest;
-  schema::Update<ApiToken> changes;
+  Update<ApiToken> changes;
+
+  static constexpr RecordOptions options{.description = "Update user's API token metadata."};
+  static constexpr auto fields() {
+    return Fields{TokenParameter::fields(),
+                  field<&UpdateToken::regenerate>("Regenerate token secret while keeping permissions.",
+                                                  BooleanSchema{.default_value = false})
+                      .defaulted(),
+                  field<&UpdateToken::deletions>("List of properties to delete.").named("delete").defaulted(),
+                  field<&UpdateToken::digest>(kDigest), update<&UpdateToken::changes>()};
+  }
 };
 
 struct DeleteToken : TokenParameter {
   std::optional<std::string> digest;
+
+  static constexpr RecordOptions options{.description = "Delete a user's API token"};
+  static constexpr auto fields() { return Fields{TokenParameter::fields(), field<&DeleteToken::digest>(kDigest)}; }
 };
 
 std::vector<TokenListItem> list_tokens(TokenOwner parameters, RpcEnvironment env) {
@@ -131,72 +172,6 @@ void delete_token(DeleteToken parameters, RpcEnvironment) {
 }
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::TokenOwner> {
-  static constexpr Fields fields{field<&api::TokenOwner::userid>("userid", "")};
-  static constexpr Record record{"TokenOwner", "List user's API tokens", fields};
-};
-
-template <>
-struct schema::describe<api::TokenParameter> {
-  using T = api::TokenParameter;
-  static constexpr Fields fields{field<&T::userid>("userid", ""), field<&T::token_name>("token-name", "")};
-  static constexpr Record record{"TokenParameter", "Read user's API token metadata", fields};
-};
-
-template <>
-struct schema::describe<api::TokenListItem> {
-  static constexpr Fields fields{describe<access_control::ApiToken>::fields,
-                                 field<&api::TokenListItem::token_name>("token-name", "")};
-  static constexpr Record record{"TokenListItem", "A Token Entry that contains the token-name", fields};
-};
-
-template <>
-struct schema::describe<api::ApiTokenSecretPair> {
-  using T = api::ApiTokenSecretPair;
-  static constexpr Fields fields{field<&T::tokenid>("tokenid", ""),
-                                 field<&T::value>("value", "The secret associated with the token.")};
-  static constexpr Record record{"ApiTokenSecretPair", "ApiToken id / secret pair", fields};
-};
-
-template <>
-struct schema::describe<api::GenerateToken> {
-  using T = api::GenerateToken;
-  static constexpr Fields fields{
-      describe<api::TokenParameter>::fields, field<&T::comment>("comment", "", access_control::kComment),
-      field<&T::enable>("enable", "", access_control::kEnable),
-      field<&T::expire>("expire", "", access_control::kExpire), field<&T::digest>("digest", "", kDigest)};
-  static constexpr Record record{"GenerateToken", "Generate a new API token with given metadata", fields};
-};
-
-template <>
-struct schema::describe<api::DeletableTokenProperty> {
-  static constexpr auto words = enumeration({{"comment", "Delete the comment property."}});
-};
-
-template <>
-struct schema::describe<api::UpdateToken> {
-  using T = api::UpdateToken;
-  static constexpr Fields fields{
-      describe<api::TokenParameter>::fields,
-      field<&T::regenerate>("regenerate", "Regenerate token secret while keeping permissions.",
-                            BooleanSchema{.default_value = false})
-          .defaulted(),
-      field<&T::deletions>("delete", "List of properties to delete.").defaulted(),
-      field<&T::digest>("digest", "", kDigest), update<&T::changes>()};
-  static constexpr Record record{"UpdateToken", "Update user's API token metadata.", fields};
-};
-
-template <>
-struct schema::describe<api::DeleteToken> {
-  static constexpr Fields fields{describe<api::TokenParameter>::fields,
-                                 field<&api::DeleteToken::digest>("digest", "", kDigest)};
-  static constexpr Record record{"DeleteToken", "Delete a user's API token", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList =
     api_method<list_tokens>({.description = "List user's API tokens", .access = &kMayReadUser});

@@ -9,6 +9,7 @@
 #include "server/auth/realms.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -22,34 +23,73 @@ using auth_api::Secret;
 using identity::Authid;
 using identity::Userid;
 
+constexpr StringSchema kPassword{
+    .description = "User Password.", .min_length = 8, .max_length = 64, .format = &single_line_pattern};
+
 struct ListUsers {
   bool include_tokens = false;
+
+  static constexpr RecordOptions options{.description = "List users"};
+  static constexpr auto fields() {
+    return Fields{field<&ListUsers::include_tokens>("Include user's API tokens in returned list.",
+                                                    BooleanSchema{.default_value = false})
+                      .defaulted()};
+  }
 };
 
 struct UserListItem : User {
   std::vector<ApiToken> tokens;
   std::optional<bool> totp_locked;
   std::optional<std::int64_t> tfa_locked_until;
+
+  static constexpr RecordOptions options{.description = "User properties with added list of ApiTokens"};
+  static constexpr auto fields() {
+    return Fields{
+        access_control::User::fields(),
+        field<&UserListItem::tokens>("List of user's API tokens.").defaulted().unless_empty(),
+        field<&UserListItem::totp_locked>("True if the user is currently locked out of TOTP factors",
+                                          BooleanSchema{.default_value = false})
+            .named("totp-locked"),
+        field<&UserListItem::tfa_locked_until>("Contains a timestamp until when a user is locked out of 2nd factors")
+            .named("tfa-locked-until")};
+  }
 };
 
 struct UserParameter {
   Userid userid;
+
+  static constexpr RecordOptions options{.description = "Read user configuration data."};
+  static constexpr auto fields() { return Fields{field<&UserParameter::userid>()}; }
 };
 
 struct CreateUser : User {
   std::optional<Secret> password;
+
+  static constexpr RecordOptions options{.description = "Create new user."};
+  static constexpr auto fields() {
+    return Fields{access_control::User::fields(), field<&CreateUser::password>(kPassword)};
+  }
 };
 
 struct UpdateUser {
   Userid userid;
   std::optional<Secret> password;
   std::optional<std::string> digest;
-  schema::Update<User> changes;
+  Update<User> changes;
+
+  static constexpr RecordOptions options{.description = "Update user configuration."};
+  static constexpr auto fields() {
+    return Fields{field<&UpdateUser::userid>(), field<&UpdateUser::password>(kPassword),
+                  field<&UpdateUser::digest>(kDigest), update<&UpdateUser::changes>()};
+  }
 };
 
 struct DeleteUser {
   Userid userid;
   std::optional<std::string> digest;
+
+  static constexpr RecordOptions options{.description = "Remove a user from the configuration file."};
+  static constexpr auto fields() { return Fields{field<&DeleteUser::userid>(), field<&DeleteUser::digest>(kDigest)}; }
 };
 
 std::vector<UserListItem> list_users(ListUsers parameters, RpcEnvironment env) {
@@ -107,7 +147,7 @@ void create_user(CreateUser parameters, RpcEnvironment env) {
 
 void update_user(UpdateUser parameters, RpcEnvironment env) {
   const Userid& id = parameters.userid;
-  const schema::Update<User>& changes = parameters.changes;
+  const Update<User>& changes = parameters.changes;
   Authid caller = access_control::caller_of(env);
   user_config.edit(parameters.digest, [&](UserConfig& users) {
     User& user = find_user(users, id);
@@ -150,63 +190,7 @@ void delete_user(DeleteUser parameters, RpcEnvironment) {
   new_acl.replace();
 }
 
-constexpr schema::StringSchema kPassword{
-    .description = "User Password.", .min_length = 8, .max_length = 64, .format = &schema::single_line_pattern};
-
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::ListUsers> {
-  static constexpr Fields fields{field<&api::ListUsers::include_tokens>("include_tokens",
-                                                                        "Include user's API tokens in returned list.",
-                                                                        BooleanSchema{.default_value = false})
-                                     .defaulted()};
-  static constexpr Record record{"ListUsers", "List users", fields};
-};
-
-template <>
-struct schema::describe<api::UserListItem> {
-  using T = api::UserListItem;
-  static constexpr Fields fields{
-      describe<access_control::User>::fields,
-      field<&T::tokens>("tokens", "List of user's API tokens.").defaulted().unless_empty(),
-      field<&T::totp_locked>("totp-locked", "True if the user is currently locked out of TOTP factors",
-                             BooleanSchema{.default_value = false}),
-      field<&T::tfa_locked_until>("tfa-locked-until",
-                                  "Contains a timestamp until when a user is locked out of 2nd factors")};
-  static constexpr Record record{"UserListItem", "User properties with added list of ApiTokens", fields};
-};
-
-template <>
-struct schema::describe<api::UserParameter> {
-  static constexpr Fields fields{field<&api::UserParameter::userid>("userid", "")};
-  static constexpr Record record{"UserParameter", "Read user configuration data.", fields};
-};
-
-template <>
-struct schema::describe<api::CreateUser> {
-  static constexpr Fields fields{describe<access_control::User>::fields,
-                                 field<&api::CreateUser::password>("password", "", api::kPassword)};
-  static constexpr Record record{"CreateUser", "Create new user.", fields};
-};
-
-template <>
-struct schema::describe<api::UpdateUser> {
-  using T = api::UpdateUser;
-  static constexpr Fields fields{field<&T::userid>("userid", ""), field<&T::password>("password", "", api::kPassword),
-                                 field<&T::digest>("digest", "", kDigest), update<&T::changes>()};
-  static constexpr Record record{"UpdateUser", "Update user configuration.", fields};
-};
-
-template <>
-struct schema::describe<api::DeleteUser> {
-  using T = api::DeleteUser;
-  static constexpr Fields fields{field<&T::userid>("userid", ""), field<&T::digest>("digest", "", kDigest)};
-  static constexpr Record record{"DeleteUser", "Remove a user from the configuration file.", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList = api_method<list_users>(
     {.description = "List users",

@@ -8,6 +8,7 @@
 #include "schema/update.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -17,6 +18,10 @@ constexpr const char* kNotesFile = "/etc/quorvex-fleet-console/notes.md";
 struct UpdateNotes {
   std::string notes;
   std::optional<std::string> digest;
+
+  static constexpr auto fields() {
+    return Fields{field<&UpdateNotes::notes>("New notes text."), field<&UpdateNotes::digest>(kDigest)};
+  }
 };
 
 std::string get_notes(NoParameters, RpcEnvironment env) {
@@ -37,16 +42,6 @@ constexpr Permission kMayRead = privilege("system", access_control::kSystemAudit
 constexpr Permission kMayWrite = privilege("system/notes", access_control::kSystemModify);
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::UpdateNotes> {
-  static constexpr Fields fields{field<&api::UpdateNotes::notes>("notes", "New notes text."),
-                                 field<&api::UpdateNotes::digest>("digest", "", kDigest)};
-  static constexpr Record record{"UpdateNotes", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kGet =
     api_method<get_notes>({.description = "Get notes.", .access = &kMayRead, .is_protected = true});

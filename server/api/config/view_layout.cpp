@@ -5,61 +5,6 @@ using namespace view_layout;
 namespace schema {
 
 template <>
-struct describe<GuestType> {
-  static constexpr auto words = enumeration({{"qemu"}, {"lxc"}});
-};
-template <>
-struct describe<LeaderboardType> {
-  static constexpr auto words = enumeration({{"guest-cpu"}, {"node-cpu"}, {"node-memory"}});
-};
-template <>
-struct describe<TaskSummaryGrouping> {
-  static constexpr auto words = enumeration({{"category"}, {"remote"}});
-};
-template <>
-struct describe<NodeResourceType> {
-  static constexpr auto words = enumeration({{"cpu"}, {"memory"}, {"storage"}});
-};
-
-template <class T>
-concept WithoutSettings = std::is_empty_v<T> && requires(WidgetType widget) { std::get<T>(widget); };
-template <WithoutSettings T>
-struct describe<T> {
-  static constexpr Fields<0> fields{};
-  static constexpr Record record{"Widget", "", fields};
-};
-template <>
-struct describe<Nodes> {
-  static constexpr Fields fields{field<&Nodes::remote_type>("remote-type")};
-  static constexpr Record record{"Nodes", "", fields};
-};
-template <>
-struct describe<Guests> {
-  static constexpr Fields fields{field<&Guests::guest_type>("guest-type")};
-  static constexpr Record record{"Guests", "", fields};
-};
-template <>
-struct describe<Remotes> {
-  static constexpr Fields fields{field<&Remotes::show_wizard>("show-wizard")};
-  static constexpr Record record{"Remotes", "", fields};
-};
-template <>
-struct describe<Leaderboard> {
-  static constexpr Fields fields{field<&Leaderboard::leaderboard_type>("leaderboard-type")};
-  static constexpr Record record{"Leaderboard", "", fields};
-};
-template <>
-struct describe<TaskSummary> {
-  static constexpr Fields fields{field<&TaskSummary::grouping>("grouping")};
-  static constexpr Record record{"TaskSummary", "", fields};
-};
-template <>
-struct describe<NodeResourceGauge> {
-  static constexpr Fields fields{field<&NodeResourceGauge::resource>("resource"),
-                                 field<&NodeResourceGauge::remote_type>("remote-type")};
-  static constexpr Record record{"NodeResourceGauge", "", fields};
-};
-template <>
 struct describe<WidgetType> {
   static constexpr Union tagged{"WidgetType", "widget-type",
                                 std::array<EnumValueEntry, 11>{{{"nodes"},
@@ -75,20 +20,16 @@ struct describe<WidgetType> {
                                                                 {"map"}}}};
 };
 
-template <>
-struct describe<RowWidget> {
-  static constexpr Fields fields{field<&RowWidget::flex>("flex"), field<&RowWidget::title>("title"),
-                                 others<&RowWidget::members>()};
-  static constexpr Record record{"RowWidget", "", fields};
-};
-
 // The widget's members stand beside those of its place in the row.
 template <>
 struct ValueCodec<RowWidget> {
+  static constexpr Schema schema(std::string_view description) {
+    return {ObjectSchema{.description = description, .additional_properties = true}};
+  }
   static void read(json::Reader& in, const json::Token& token, RowWidget& value) {
     if (token.kind != json::Token::object) in.refuse_type(token, "struct RowWidget");
     auto for_widget = in.clone(), for_type = in.clone();
-    read_record(in, token, describe<RowWidget>::record, &value);
+    read_record(in, token, RowPlace::record, &value);
     try {
       ValueCodec<WidgetType>::read(*for_widget, token, value.widget.emplace());
     } catch (const Error&) {
@@ -103,30 +44,45 @@ struct ValueCodec<RowWidget> {
         throw in.error("data did not match any variant of untagged enum WidgetType");
     }
   }
-  static void write(json::Writer& out, const RowWidget& value) {
-    write_record(out, describe<RowWidget>::record, &value);
-  }
+  static void write(json::Writer& out, const RowWidget& value) { write_record(out, RowPlace::record, &value); }
 };
 
-template <>
-struct describe<Rows> {
-  static constexpr Fields fields{field<&Rows::rows>("rows").defaulted()};
-  static constexpr Record record{"Rows", "", fields};
-};
 template <>
 struct describe<ViewLayout> {
   static constexpr Union tagged{"ViewLayout", "layout-type", std::array{EnumValueEntry{"rows", ""}}};
 };
-template <>
-struct describe<ViewTemplate> {
-  static constexpr Fields fields{field<&ViewTemplate::description>("description").defaulted(),
-                                 field<&ViewTemplate::layout>("layout")};
-  static constexpr Record record{"ViewTemplate", "", fields};
-};
-
 }  // namespace schema
 
 namespace view_layout {
+
+using namespace schema;
+
+static constexpr Fields kNodes{field<&Nodes::remote_type>().named("remote-type")};
+constinit const RecordOf<Nodes> Nodes::record{kNodes};
+
+static constexpr Fields kGuests{field<&Guests::guest_type>().named("guest-type")};
+constinit const RecordOf<Guests> Guests::record{kGuests};
+
+static constexpr Fields kRemotes{field<&Remotes::show_wizard>().named("show-wizard")};
+constinit const RecordOf<Remotes> Remotes::record{kRemotes};
+
+static constexpr Fields kLeaderboard{field<&Leaderboard::leaderboard_type>().named("leaderboard-type")};
+constinit const RecordOf<Leaderboard> Leaderboard::record{kLeaderboard};
+
+constinit const RecordOf<TaskSummary> TaskSummary::record{members<&TaskSummary::grouping>};
+
+static constexpr Fields kNodeResourceGauge{field<&NodeResourceGauge::resource>(),
+                                           field<&NodeResourceGauge::remote_type>().named("remote-type")};
+constinit const RecordOf<NodeResourceGauge> NodeResourceGauge::record{kNodeResourceGauge};
+
+static constexpr Fields kRowPlace{members<&RowPlace::flex, &RowPlace::title>, others<&RowPlace::members>()};
+constinit const RecordOf<RowPlace> RowPlace::record{kRowPlace};
+
+static constexpr Fields kRows{field<&Rows::rows>().defaulted()};
+constinit const RecordOf<Rows> Rows::record{kRows};
+
+static constexpr Fields kViewTemplate{field<&ViewTemplate::description>().defaulted(), field<&ViewTemplate::layout>()};
+constinit const RecordOf<ViewTemplate> ViewTemplate::record{kViewTemplate};
 
 ViewTemplate parse_view_template(std::string_view text) { return schema::read_json<ViewTemplate>(text); }
 

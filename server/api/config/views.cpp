@@ -6,6 +6,7 @@
 #include "zek-config/views.hpp"
 
 using namespace router;
+using namespace schema;
 using zek_config::ViewConfig;
 using zek_config::Views;
 using zek_config::views_file;
@@ -15,18 +16,31 @@ namespace {
 
 struct ViewId {
   std::string id;
+
+  static constexpr auto fields() { return Fields{field<&ViewId::id>(ViewConfig::kId)}; }
 };
 struct AddView : ViewConfig {
   std::optional<std::string> digest;
+
+  static constexpr auto fields() { return Fields{ViewConfig::fields(), field<&AddView::digest>(kDigest)}; }
 };
 struct UpdateView {
   std::string id;
   std::optional<std::string> digest;
-  schema::Update<ViewConfig> changes;
+  Update<ViewConfig> changes;
+
+  static constexpr auto fields() {
+    return Fields{field<&UpdateView::id>(ViewConfig::kId), field<&UpdateView::digest>(kDigest),
+                  update<&UpdateView::changes>()};
+  }
 };
 struct DeleteView {
   std::string id;
   std::optional<std::string> digest;
+
+  static constexpr auto fields() {
+    return Fields{field<&DeleteView::id>(ViewConfig::kId), field<&DeleteView::digest>(kDigest)};
+  }
 };
 
 [[noreturn]] void refuse(std::string parameter, std::string message) {
@@ -99,40 +113,8 @@ void delete_view(DeleteView parameters, RpcEnvironment) {
 constexpr Permission kMayRead = privilege("view/{id}", access_control::kResourceAudit);
 constexpr Permission kMayChange = privilege("view/{id}", access_control::kResourceModify);
 constexpr Permission kMayChangeAll = privilege("view", access_control::kResourceModify);
-constexpr auto& kId = schema::describe<ViewConfig>::kId;
 
 }  // namespace
-}  // namespace api
-
-namespace schema {
-
-template <>
-struct describe<api::ViewId> {
-  static constexpr Fields fields{field<&api::ViewId::id>("id", "", api::kId)};
-  static constexpr Record record{"ViewId", "", fields};
-};
-template <>
-struct describe<api::AddView> {
-  static constexpr Fields fields{describe<ViewConfig>::fields, field<&api::AddView::digest>("digest", "", kDigest)};
-  static constexpr Record record{"AddView", "", fields};
-};
-template <>
-struct describe<api::UpdateView> {
-  static constexpr Fields fields{field<&api::UpdateView::id>("id", "", api::kId),
-                                 field<&api::UpdateView::digest>("digest", "", kDigest),
-                                 update<&api::UpdateView::changes>()};
-  static constexpr Record record{"UpdateView", "", fields};
-};
-template <>
-struct describe<api::DeleteView> {
-  static constexpr Fields fields{field<&api::DeleteView::id>("id", "", api::kId),
-                                 field<&api::DeleteView::digest>("digest", "", kDigest)};
-  static constexpr Record record{"DeleteView", "", fields};
-};
-
-}  // namespace schema
-
-namespace api {
 
 static constexpr ApiMethod kList =
     api_method<list_views>({.description = "List views.",

@@ -8,22 +8,41 @@
 #include "server/connections.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
 
 struct AtServer {
   std::string remote;
+
+  static constexpr auto fields() { return Fields{field<&AtServer::remote>(zek_config::Remote::kId)}; }
 };
 struct AtDatastore : AtServer {
   std::string datastore;
+
+  static constexpr StringSchema kName{.min_length = 3, .max_length = 32, .format = &identifier_pattern};
+
+  static constexpr auto fields() {
+    return Fields{AtServer::fields(), field<&AtDatastore::datastore>("Datastore name.", kName)};
+  }
 };
 struct DatstoreListNamespaces : AtDatastore {
   std::optional<dqz::NamespacePath> parent;
   std::optional<std::uint64_t> max_depth;
+
+  static constexpr RecordOptions options{.description = "List datastore namespace parameters."};
+  static constexpr auto fields() {
+    return Fields{AtDatastore::fields(), field<&DatstoreListNamespaces::parent>(),
+                  field<&DatstoreListNamespaces::max_depth>(
+                      "The maximum depth that namespaces should be (recursively) listed.", IntegerSchema{.minimum = 0})
+                      .named("max-depth")};
+  }
 };
 struct ListSnapshots : AtDatastore {
   std::optional<dqz::NamespacePath> ns;
+
+  static constexpr auto fields() { return Fields{AtDatastore::fields(), field<&ListSnapshots::ns>()}; }
 };
 
 dqz::DqzClient connect(const AtServer& at) { return dqz::DqzClient(server::connect_to_backup_server(at.remote)); }
@@ -87,38 +106,6 @@ constexpr Permission kMayAuditDatastore =
     privilege("resource/{remote}/datastore/{datastore}", access_control::kResourceAudit);
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::AtServer> {
-  static constexpr Fields fields{field<&api::AtServer::remote>("remote", "", describe<zek_config::Remote>::kId)};
-  static constexpr Record record{"AtServer", "", fields};
-};
-
-template <>
-struct schema::describe<api::AtDatastore> {
-  static constexpr StringSchema kName{.min_length = 3, .max_length = 32, .format = &identifier_pattern};
-  static constexpr Fields fields{describe<api::AtServer>::fields,
-                                 field<&api::AtDatastore::datastore>("datastore", "Datastore name.", kName)};
-};
-
-template <>
-struct schema::describe<api::DatstoreListNamespaces> {
-  using T = api::DatstoreListNamespaces;
-  static constexpr Fields fields{
-      describe<api::AtDatastore>::fields, field<&T::parent>("parent", ""),
-      field<&T::max_depth>("max-depth", "The maximum depth that namespaces should be (recursively) listed.",
-                           IntegerSchema{.minimum = 0})};
-  static constexpr Record record{"DatstoreListNamespaces", "List datastore namespace parameters.", fields};
-};
-
-template <>
-struct schema::describe<api::ListSnapshots> {
-  static constexpr Fields fields{describe<api::AtDatastore>::fields, field<&api::ListSnapshots::ns>("ns", "")};
-  static constexpr Record record{"ListSnapshots", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
 static constexpr ApiMethod kStatus =

@@ -5,26 +5,21 @@
 #include "sys/host.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
 
 struct NodeEntry {
   std::string node;
+
+  static constexpr RecordOptions options{.description = "A node."};
+  static constexpr auto fields() { return Fields{field<&NodeEntry::node>("The node name.")}; }
 };
 
 std::vector<NodeEntry> list_nodes(NoParameters, RpcEnvironment) { return {{sys::nodename()}}; }
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::NodeEntry> {
-  static constexpr Fields fields{field<&api::NodeEntry::node>("node", "The node name.")};
-  static constexpr Record record{"NodeEntry", "A node.", fields};
-};
-
-namespace api {
 
 static constexpr auto kDirectories = subdirectories({{"tasks", &node_tasks}});
 static constexpr Router kNode{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};

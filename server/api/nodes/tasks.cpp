@@ -17,6 +17,7 @@
 #include "zek-api-types/schemas.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -31,11 +32,18 @@ constexpr std::array<std::string_view, 2> kTasksPath{"system", "tasks"};
 
 struct ListTasks : TaskFilters {
   std::string node;  // like all paths below a node: whatever it says, it is this host
+
+  static constexpr RecordOptions options{.description = "Task filter settings"};
+  static constexpr auto fields() { return Fields{TaskFilters::fields(), field<&ListTasks::node>(zek::kNode)}; }
 };
 
 struct TaskParameter {
   std::string node;
   Upid upid;
+
+  static constexpr auto fields() {
+    return Fields{field<&TaskParameter::node>(zek::kNode), field<&TaskParameter::upid>()};
+  }
 };
 
 struct TaskStatus {
@@ -50,17 +58,42 @@ struct TaskStatus {
   std::optional<std::string> tokenid;
   std::string status;
   std::optional<std::string> exitstatus;
+
+  static constexpr RecordOptions options{.description = "Task status information."};
+  static constexpr auto fields() {
+    return Fields{field<&TaskStatus::upid>(),
+                  field<&TaskStatus::node>("Node name."),
+                  field<&TaskStatus::pid>("The Unix PID."),
+                  field<&TaskStatus::pstart>("The Unix process start time from `/proc/pid/stat`"),
+                  field<&TaskStatus::starttime>("The task start time (Epoch)"),
+                  field<&TaskStatus::type>("Worker type (arbitrary ASCII string)"),
+                  field<&TaskStatus::id>("Worker ID (arbitrary ASCII string)").null_when_unset(),
+                  field<&TaskStatus::user>("The user that started the task."),
+                  field<&TaskStatus::tokenid>("The API token name (if any)"),
+                  field<&TaskStatus::status>("'running' or 'stopped'"),
+                  field<&TaskStatus::exitstatus>("'OK', 'Error: <msg>', or 'unknown'.")};
+  }
 };
 
 struct ReadTaskLog : LogPart {
   std::string node;
   Upid upid;
   std::optional<bool> test_status;
+
+  static constexpr auto fields() {
+    return Fields{LogPart::fields(), field<&ReadTaskLog::node>(zek::kNode), field<&ReadTaskLog::upid>(),
+                  field<&ReadTaskLog::test_status>("Test task status, and set result attribute \"active\" accordingly.")
+                      .named("test-status")};
+  }
 };
 
 struct TaskLogLine {
   std::uint64_t n = 0;
   std::string t;
+
+  static constexpr auto fields() {
+    return Fields{field<&TaskLogLine::n>("Line number."), field<&TaskLogLine::t>("Line text.")};
+  }
 };
 
 struct TaskLog {
@@ -68,6 +101,11 @@ struct TaskLog {
   std::uint64_t total = 0;
   std::int64_t success = 1;
   std::optional<bool> active;
+
+  static constexpr auto fields() {
+    return Fields{field<&TaskLog::data>("Lines."), field<&TaskLog::total>("Number of lines in the log."),
+                  field<&TaskLog::success>("Always 1."), field<&TaskLog::active>("Whether the task still runs.")};
+  }
 };
 
 bool is_own_task(const Authid& caller, const Upid& upid) {
@@ -178,65 +216,6 @@ void stop_task(TaskParameter parameters, RpcEnvironment env) {
 }
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::ListTasks> {
-  static constexpr Fields fields{describe<api::TaskFilters>::fields,
-                                 field<&api::ListTasks::node>("node", "", zek::kNode)};
-  static constexpr Record record{"ListTasks", "Task filter settings", fields};
-};
-
-template <>
-struct schema::describe<api::TaskParameter> {
-  static constexpr Fields fields{field<&api::TaskParameter::node>("node", "", zek::kNode),
-                                 field<&api::TaskParameter::upid>("upid", "")};
-  static constexpr Record record{"TaskParameter", "", fields};
-};
-
-template <>
-struct schema::describe<api::TaskStatus> {
-  using T = api::TaskStatus;
-  static constexpr Fields fields{field<&T::upid>("upid", ""),
-                                 field<&T::node>("node", "Node name."),
-                                 field<&T::pid>("pid", "The Unix PID."),
-                                 field<&T::pstart>("pstart", "The Unix process start time from `/proc/pid/stat`"),
-                                 field<&T::starttime>("starttime", "The task start time (Epoch)"),
-                                 field<&T::type>("type", "Worker type (arbitrary ASCII string)"),
-                                 field<&T::id>("id", "Worker ID (arbitrary ASCII string)").null_when_unset(),
-                                 field<&T::user>("user", "The user that started the task."),
-                                 field<&T::tokenid>("tokenid", "The API token name (if any)"),
-                                 field<&T::status>("status", "'running' or 'stopped'"),
-                                 field<&T::exitstatus>("exitstatus", "'OK', 'Error: <msg>', or 'unknown'.")};
-  static constexpr Record record{"TaskStatus", "Task status information.", fields};
-};
-
-template <>
-struct schema::describe<api::ReadTaskLog> {
-  using T = api::ReadTaskLog;
-  static constexpr Fields fields{
-      describe<api::LogPart>::fields, field<&T::node>("node", "", zek::kNode), field<&T::upid>("upid", ""),
-      field<&T::test_status>("test-status", "Test task status, and set result attribute \"active\" accordingly.")};
-  static constexpr Record record{"ReadTaskLog", "", fields};
-};
-
-template <>
-struct schema::describe<api::TaskLogLine> {
-  static constexpr Fields fields{field<&api::TaskLogLine::n>("n", "Line number."),
-                                 field<&api::TaskLogLine::t>("t", "Line text.")};
-  static constexpr Record record{"TaskLogLine", "", fields};
-};
-
-template <>
-struct schema::describe<api::TaskLog> {
-  using T = api::TaskLog;
-  static constexpr Fields fields{
-      field<&T::data>("data", "Lines."), field<&T::total>("total", "Number of lines in the log."),
-      field<&T::success>("success", "Always 1."), field<&T::active>("active", "Whether the task still runs.")};
-  static constexpr Record record{"TaskLog", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList = api_method<list_tasks>(
     {.description = "List tasks.",

@@ -8,6 +8,7 @@
 #include "vxq-client/vxq_client.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -16,6 +17,11 @@ using zek_config::NodeUrl, zek_config::Remote, zek_config::Remotes;
 
 struct ProbeCertificate {
   std::string id, node;
+
+  static constexpr auto fields() {
+    return Fields{field<&ProbeCertificate::id>(zek_config::Remote::kId),
+                  field<&ProbeCertificate::node>("Hostname of the configured node to probe.")};
+  }
 };
 
 const Remote& find_remote(const Remotes& remotes, std::string_view id) {
@@ -69,17 +75,6 @@ constexpr Permission kMayChangeOne = privilege("resource/{id}", access_control::
 constexpr Permission kMayChangeAll = privilege("resource", access_control::kResourceModify);
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::ProbeCertificate> {
-  using T = api::ProbeCertificate;
-  static constexpr Fields fields{field<&T::id>("id", "", describe<zek_config::Remote>::kId),
-                                 field<&T::node>("node", "Hostname of the configured node to probe.")};
-  static constexpr Record record{"ProbeCertificate", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList =
     api_method<list_remotes>({.description = "List all the remotes this instance is managing.",

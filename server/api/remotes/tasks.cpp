@@ -10,6 +10,7 @@
 #include "server/resources/scope.hpp"
 
 using namespace router;
+using namespace schema;
 using namespace server::remote_tasks;
 
 namespace api {
@@ -19,17 +20,39 @@ using zek_config::Remote;
 
 struct SelectTasks : TaskFilters {
   std::optional<std::string> remote, view;
+
+  static constexpr auto fields() {
+    return Fields{TaskFilters::fields(), field<&SelectTasks::remote>(zek_config::Remote::kId),
+                  field<&SelectTasks::view>(zek_config::ViewConfig::kId)};
+  }
 };
 
 struct TaskCount {
   std::uint64_t ok = 0, warning = 0, error = 0, unknown = 0;
+
+  static constexpr auto fields() {
+    return Fields{members<&TaskCount::ok, &TaskCount::warning, &TaskCount::error, &TaskCount::unknown>};
+  }
 };
 struct TaskStatistics {
   std::map<std::string, TaskCount> by_type, by_remote;
+
+  static constexpr RecordOptions options{.description = "Lists the task status counts by type and by remote"};
+  static constexpr auto fields() {
+    return Fields{field<&TaskStatistics::by_type>("A map of worker-types to status counts").named("by-type"),
+                  field<&TaskStatistics::by_remote>("A map of remotes to status counts").named("by-remote")};
+  }
 };
 
 struct RefreshRemoteTasks {
   std::optional<std::vector<std::string>> remotes;
+
+  static constexpr Schema kRemote{zek_config::Remote::kId};
+
+  static constexpr auto fields() {
+    return Fields{field<&RefreshRemoteTasks::remotes>("Optional list of tasks to fetch tasks from.",
+                                                      ArraySchema{.items = &kRemote})};
+  }
 };
 
 TaskListItem to_item(const TaskCacheItem& task) {
@@ -128,42 +151,6 @@ constexpr std::string_view kListAccess =
     "Resource.Audit privileges on /resource/{remote} are needed to list tasks from a given remote.";
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::SelectTasks> {
-  using T = api::SelectTasks;
-  static constexpr Fields fields{describe<api::TaskFilters>::fields,
-                                 field<&T::remote>("remote", "", describe<zek_config::Remote>::kId),
-                                 field<&T::view>("view", "", describe<zek_config::ViewConfig>::kId)};
-  static constexpr Record record{"SelectTasks", "", fields};
-};
-
-template <>
-struct schema::describe<api::TaskCount> {
-  using T = api::TaskCount;
-  static constexpr Fields fields{field<&T::ok>("ok"), field<&T::warning>("warning"), field<&T::error>("error"),
-                                 field<&T::unknown>("unknown")};
-  static constexpr Record record{"TaskCount", "", fields};
-};
-
-template <>
-struct schema::describe<api::TaskStatistics> {
-  using T = api::TaskStatistics;
-  static constexpr Fields fields{field<&T::by_type>("by-type", "A map of worker-types to status counts"),
-                                 field<&T::by_remote>("by-remote", "A map of remotes to status counts")};
-  static constexpr Record record{"TaskStatistics", "Lists the task status counts by type and by remote", fields};
-};
-
-template <>
-struct schema::describe<api::RefreshRemoteTasks> {
-  static constexpr Schema kRemote{describe<zek_config::Remote>::kId};
-  static constexpr Fields fields{field<&api::RefreshRemoteTasks::remotes>(
-      "remotes", "Optional list of tasks to fetch tasks from.", ArraySchema{.items = &kRemote})};
-  static constexpr Record record{"RefreshRemoteTasks", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList = api_method<list_remote_tasks>(
     {.description = "Get the list of tasks for all remotes.", .access = &anybody, .access_description = kListAccess});

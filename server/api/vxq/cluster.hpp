@@ -21,43 +21,36 @@ using vxq::VxqClient;
 
 struct InCluster {
   std::string remote;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&InCluster::remote>(zek_config::Remote::kId)};
+  }
 };
 struct InNode : InCluster {
   std::string node;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{InCluster::fields(), field<&InNode::node>(zek::kNode)};
+  }
 };
 struct InNodes : InCluster {
   std::optional<std::string> node;  // all of them unless it is given
+
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{InCluster::fields(), field<&InNodes::node>(zek::kNode)};
+  }
 };
 struct InGuest : InNodes {
   std::uint32_t vmid = 0;
-};
 
-}  // namespace api
-
-template <>
-struct schema::describe<api::InCluster> {
-  static constexpr Fields fields{field<&api::InCluster::remote>("remote", "", describe<zek_config::Remote>::kId)};
-  static constexpr Record record{"InCluster", "", fields};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{InNodes::fields(), field<&InGuest::vmid>(IntegerSchema{.description = "A guest ID", .minimum = 1})};
+  }
 };
-template <>
-struct schema::describe<api::InNode> {
-  static constexpr Fields fields{describe<api::InCluster>::fields, field<&api::InNode::node>("node", "", zek::kNode)};
-  static constexpr Record record{"InNode", "", fields};
-};
-template <>
-struct schema::describe<api::InNodes> {
-  static constexpr Fields fields{describe<api::InCluster>::fields, field<&api::InNodes::node>("node", "", zek::kNode)};
-  static constexpr Record record{"InNodes", "", fields};
-};
-template <>
-struct schema::describe<api::InGuest> {
-  static constexpr Fields fields{
-      describe<api::InNodes>::fields,
-      field<&api::InGuest::vmid>("vmid", "", IntegerSchema{.description = "A guest ID", .minimum = 1})};
-  static constexpr Record record{"InGuest", "", fields};
-};
-
-namespace api {
 
 // Throws 404 "no such vmid".
 Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid);

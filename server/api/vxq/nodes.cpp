@@ -5,20 +5,42 @@
 #include "vxq-api-types/formats.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
 
 struct ListNetworks : InNode {
   std::optional<vxq::ListNetworksType> interface_type;
+
+  static constexpr auto fields() {
+    return Fields{InNode::fields(),
+                  field<&ListNetworks::interface_type>("Only list specific interface types.").named("interface-type")};
+  }
 };
 
 struct ListStorages : vxq::StorageQuery {
   std::string remote, node;
+
+  static constexpr auto fields() {
+    return Fields{field<&ListStorages::remote>(zek_config::Remote::kId),
+                  field<&ListStorages::node>(zek::kNode),
+                  field<&ListStorages::content>("A list of contenttypes to filter for"),
+                  field<&ListStorages::enabled>("Only include enabled storages."),
+                  field<&ListStorages::format>("Include format information."),
+                  field<&ListStorages::storage>("Only list status for specified storage."),
+                  field<&ListStorages::target>(
+                      "If target is different to 'node', only list shared storages which are accessible by both.")};
+  }
 };
 
 struct InStorage : InNode {
   std::string storage;
+
+  static constexpr auto fields() {
+    return Fields{InNode::fields(),
+                  field<&InStorage::storage>("Storage ID.", StringSchema{.format = &vxq::storage_id_pattern})};
+  }
 };
 
 constexpr Permission kMayList = privilege("resource/{remote}", access_control::kResourceAudit);
@@ -27,40 +49,6 @@ constexpr Permission kMayAuditStorage =
     privilege("resource/{remote}/storage/{storage}", access_control::kResourceAudit);
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::ListNetworks> {
-  static constexpr Fields fields{
-      describe<api::InNode>::fields,
-      field<&api::ListNetworks::interface_type>("interface-type", "Only list specific interface types.")};
-  static constexpr Record record{"ListNetworks", "", fields};
-};
-
-template <>
-struct schema::describe<api::ListStorages> {
-  using T = api::ListStorages;
-  static constexpr Fields fields{
-      field<&T::remote>("remote", "", describe<zek_config::Remote>::kId),
-      field<&T::node>("node", "", zek::kNode),
-      field<&T::content>("content", "A list of contenttypes to filter for"),
-      field<&T::enabled>("enabled", "Only include enabled storages."),
-      field<&T::format>("format", "Include format information."),
-      field<&T::storage>("storage", "Only list status for specified storage."),
-      field<&T::target>("target",
-                        "If target is different to 'node', only list shared storages which are accessible by both.")};
-  static constexpr Record record{"ListStorages", "", fields};
-};
-
-template <>
-struct schema::describe<api::InStorage> {
-  static constexpr Fields fields{
-      describe<api::InNode>::fields,
-      field<&api::InStorage::storage>("storage", "Storage ID.", StringSchema{.format = &vxq::storage_id_pattern})};
-  static constexpr Record record{"InStorage", "", fields};
-};
-
-namespace api {
 
 static constexpr Router kStorageStatus = cluster_get<"Get the status of a storage on this node.", kMayAuditStorage,
                                                      [](const VxqClient& cluster, InStorage at) {

@@ -8,6 +8,7 @@
 #include "server/resources/convert.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace api {
 namespace {
@@ -15,10 +16,18 @@ namespace {
 // A question that one node answers for itself.
 struct AtEndpoint : InCluster {
   std::optional<std::string> target_endpoint;
+
+  static constexpr auto fields() {
+    return Fields{
+        InCluster::fields(),
+        field<&AtEndpoint::target_endpoint>("The target endpoint to use for the connection.").named("target-endpoint")};
+  }
 };
 
 struct ListResources : InCluster {
   std::optional<vxq::ClusterResourceKind> kind;
+
+  static constexpr auto fields() { return Fields{InCluster::fields(), field<&ListResources::kind>("Resource type.")}; }
 };
 
 std::vector<InCluster> list_clusters(NoParameters, RpcEnvironment) {
@@ -45,24 +54,6 @@ Async<std::vector<zek::VxqResource>> list_resources(ListResources parameters, Rp
 constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::AtEndpoint> {
-  static constexpr Fields fields{
-      describe<api::InCluster>::fields,
-      field<&api::AtEndpoint::target_endpoint>("target-endpoint", "The target endpoint to use for the connection.")};
-  static constexpr Record record{"AtEndpoint", "", fields};
-};
-
-template <>
-struct schema::describe<api::ListResources> {
-  static constexpr Fields fields{describe<api::InCluster>::fields,
-                                 field<&api::ListResources::kind>("kind", "Resource type.")};
-  static constexpr Record record{"ListResources", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList =
     api_method<list_clusters>({.description = "Return the list of VXQ remotes", .access = &superuser});

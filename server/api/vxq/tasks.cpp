@@ -6,6 +6,7 @@
 #include "server/api/vxq/cluster.hpp"
 
 using namespace router;
+using namespace schema;
 using namespace std::chrono_literals;
 
 namespace api {
@@ -15,15 +16,28 @@ constexpr auto kPause = 1s;  // between two questions whether a task still runs
 
 struct InTask : InCluster {
   zek::RemoteUpid upid;
+
+  static constexpr auto fields() { return Fields{InCluster::fields(), field<&InTask::upid>()}; }
 };
 
 struct GetTaskStatus : InTask {
   bool wait = false;
+
+  static constexpr auto fields() {
+    return Fields{InTask::fields(),
+                  field<&GetTaskStatus::wait>("wait for the task to finish before returning its result",
+                                              BooleanSchema{.default_value = false})
+                      .defaulted()};
+  }
 };
 
 struct ReadTaskLog : LogPart {
   std::string remote;
   zek::RemoteUpid upid;
+
+  static constexpr auto fields() {
+    return Fields{LogPart::fields(), field<&ReadTaskLog::remote>(zek_config::Remote::kId), field<&ReadTaskLog::upid>()};
+  }
 };
 
 struct OpenedTask {
@@ -70,34 +84,6 @@ constexpr Permission kMayRead = privilege("resource/{remote}", access_control::k
 constexpr Permission kMayStop = privilege("resource/{remote}", access_control::kResourceManage);
 
 }  // namespace
-}  // namespace api
-
-template <>
-struct schema::describe<api::InTask> {
-  static constexpr Fields fields{describe<api::InCluster>::fields, field<&api::InTask::upid>("upid", "")};
-  static constexpr Record record{"InTask", "", fields};
-};
-
-template <>
-struct schema::describe<api::GetTaskStatus> {
-  static constexpr Fields fields{
-      describe<api::InTask>::fields,
-      field<&api::GetTaskStatus::wait>("wait", "wait for the task to finish before returning its result",
-                                       BooleanSchema{.default_value = false})
-          .defaulted()};
-  static constexpr Record record{"GetTaskStatus", "", fields};
-};
-
-template <>
-struct schema::describe<api::ReadTaskLog> {
-  using T = api::ReadTaskLog;
-  static constexpr Fields fields{describe<api::LogPart>::fields,
-                                 field<&T::remote>("remote", "", describe<zek_config::Remote>::kId),
-                                 field<&T::upid>("upid", "")};
-  static constexpr Record record{"ReadTaskLog", "", fields};
-};
-
-namespace api {
 
 static constexpr ApiMethod kList = api_method<list_tasks>(
     {.description = "Get the list of tasks either for a specific node, or query all at once.", .access = &kMayRead});
