@@ -5,13 +5,48 @@
 #include <vector>
 
 #include "schema/enumeration.hpp"
+#include "schema/formats.hpp"
+#include "schema/record.hpp"
 
 namespace network {
 
 enum class InterfaceType { loopback, eth, bridge, bond, vlan, alias, unknown };
+constexpr auto words(InterfaceType) {
+  return schema::enumeration({{"loopback", "Loopback"},
+                              {"eth", "Physical Ethernet device"},
+                              {"bridge", "Linux Bridge"},
+                              {"bond", "Linux Bond"},
+                              {"vlan", "Linux VLAN (eth.10)"},
+                              {"alias", "Interface Alias (eth:1)"},
+                              {"unknown", "Unknown interface type"}});
+}
+
 enum class ConfigMethod { manual, fixed, dhcp, loopback };
+constexpr auto words(ConfigMethod) {
+  return schema::enumeration({{"manual", "Configuration is done manually using other tools"},
+                              {"static", "Define interfaces with statically allocated addresses."},
+                              {"dhcp", "Obtain an address via DHCP"},
+                              {"loopback", "Define the loopback interface."}});
+}
+
 enum class BondMode { balance_rr, active_backup, balance_xor, broadcast, lacp, balance_tlb, balance_alb };
+constexpr auto words(BondMode) {
+  return schema::enumeration({{"balance-rr", "Round-robin policy"},
+                              {"active-backup", "Active-backup policy"},
+                              {"balance-xor", "XOR policy"},
+                              {"broadcast", "Broadcast policy"},
+                              {"802.3ad", "IEEE 802.3ad Dynamic link aggregation"},
+                              {"balance-tlb", "Adaptive transmit load balancing"},
+                              {"balance-alb", "Adaptive load balancing"}});
+}
+
 enum class BondHashPolicy { layer2, layer2_3, layer3_4 };
+constexpr auto words(BondHashPolicy) {
+  return schema::enumeration({{"layer2", "Layer 2"}, {"layer2+3", "Layer 2+3"}, {"layer3+4", "Layer 3+4"}});
+}
+
+inline constexpr schema::StringSchema kInterfaceName{
+    .description = "Network interface name.", .min_length = 1, .max_length = 15, .format = &schema::identifier_pattern};
 
 struct Interface {
   std::string name;
@@ -19,7 +54,7 @@ struct Interface {
   bool autostart = false;
   std::optional<ConfigMethod> method, method6;
   std::optional<std::string> cidr, gateway, cidr6, gateway6;
-  std::vector<std::string> options, options6;  // further lines of the file, as they stand there
+  std::vector<std::string> lines, lines6;  // further ones of the file, as they stand there
   std::optional<std::string> comments, comments6;
   std::optional<std::uint64_t> mtu;
   std::optional<std::vector<std::string>> bridge_ports;
@@ -34,6 +69,35 @@ struct Interface {
   // What the kernel says about it now.
   bool active = false;
   std::vector<std::string> altnames;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    using T = Interface;
+    return Fields{field<&T::name>(kInterfaceName),
+                  field<&T::type>("Network interface type"),
+                  field<&T::autostart>("Autostart interface"),
+                  field<&T::method>("Interface configuration method"),
+                  field<&T::method6>("Interface configuration method"),
+                  field<&T::cidr>("IPv4 address with netmask (CIDR notation)."),
+                  field<&T::gateway>("IPv4 address."),
+                  field<&T::cidr6>("IPv6 address with netmask (CIDR notation)."),
+                  field<&T::gateway6>("IPv6 address."),
+                  field<&T::lines>("Option list (inet)").named("options").unless_empty(),
+                  field<&T::lines6>("Option list (inet6)").named("options6").unless_empty(),
+                  field<&T::comments>("Comments (inet, may span multiple lines)"),
+                  field<&T::comments6>("Comments (inet6, may span multiple lines)"),
+                  field<&T::mtu>("Maximum Transmission Unit", IntegerSchema{.minimum = 0}),
+                  field<&T::bridge_ports>("Network interface list."),
+                  field<&T::bridge_vlan_aware>("Enable bridge vlan support."),
+                  field<&T::vlan_id>("VLAN ID.").named("vlan-id"),
+                  field<&T::vlan_raw_device>(kInterfaceName).named("vlan-raw-device"),
+                  field<&T::slaves>("Network interface list."),
+                  field<&T::bond_mode>("Linux Bond Mode"),
+                  field<&T::bond_primary>(kInterfaceName).named("bond-primary"),
+                  field<&T::bond_xmit_hash_policy>("Bond Transmit Hash Policy for LACP (802.3ad)"),
+                  field<&T::active>("Interface is active (UP)"),
+                  field<&T::altnames>("List of altnames for this interface").unless_empty()};
+  }
 };
 
 struct NetworkConfig {
@@ -57,39 +121,3 @@ std::optional<std::uint16_t> vlan_id_from_name(const std::string& name);
 std::optional<std::string> vlan_raw_device_from_name(const std::string& name);
 
 }  // namespace network
-
-template <>
-struct schema::describe<network::InterfaceType> {
-  static constexpr auto words = enumeration({{"loopback", "Loopback"},
-                                             {"eth", "Physical Ethernet device"},
-                                             {"bridge", "Linux Bridge"},
-                                             {"bond", "Linux Bond"},
-                                             {"vlan", "Linux VLAN (eth.10)"},
-                                             {"alias", "Interface Alias (eth:1)"},
-                                             {"unknown", "Unknown interface type"}});
-};
-
-template <>
-struct schema::describe<network::ConfigMethod> {
-  static constexpr auto words = enumeration({{"manual", "Configuration is done manually using other tools"},
-                                             {"static", "Define interfaces with statically allocated addresses."},
-                                             {"dhcp", "Obtain an address via DHCP"},
-                                             {"loopback", "Define the loopback interface."}});
-};
-
-template <>
-struct schema::describe<network::BondMode> {
-  static constexpr auto words = enumeration({{"balance-rr", "Round-robin policy"},
-                                             {"active-backup", "Active-backup policy"},
-                                             {"balance-xor", "XOR policy"},
-                                             {"broadcast", "Broadcast policy"},
-                                             {"802.3ad", "IEEE 802.3ad Dynamic link aggregation"},
-                                             {"balance-tlb", "Adaptive transmit load balancing"},
-                                             {"balance-alb", "Adaptive load balancing"}});
-};
-
-template <>
-struct schema::describe<network::BondHashPolicy> {
-  static constexpr auto words =
-      enumeration({{"layer2", "Layer 2"}, {"layer2+3", "Layer 2+3"}, {"layer3+4", "Layer 3+4"}});
-};

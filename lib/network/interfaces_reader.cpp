@@ -129,7 +129,7 @@ struct Stanza {
   std::size_t end = 0;       // the line after its last one
   bool interrupted = false;  // by an empty line, after which comments are the file's own
 
-  std::vector<std::string>& options() const { return only_ipv6 ? interface->options6 : interface->options; }
+  std::vector<std::string>& lines() const { return only_ipv6 ? interface->lines6 : interface->lines; }
   std::optional<std::string>& comments() const { return only_ipv6 ? interface->comments6 : interface->comments; }
 };
 
@@ -298,7 +298,7 @@ class Parser {
   void read_attribute() {
     const auto known = std::ranges::find(kAttributes, canonical(lines_.word()), &Attribute::name);
     if (known == std::end(kAttributes)) {
-      stanza_.options().push_back(lines_.rest());
+      stanza_.lines().push_back(lines_.rest());
     } else {
       lines_.take();
       known->read(lines_, stanza_);

@@ -19,7 +19,7 @@ struct Family {
   std::string_view name;
   const std::optional<ConfigMethod>& method;
   const std::optional<std::string>&cidr, &gateway;
-  const std::vector<std::string>& options;
+  const std::vector<std::string>& lines;
   const std::optional<std::string>& comments;
 
   void write_addresses(std::string& out) const {
@@ -27,7 +27,7 @@ struct Family {
     if (gateway) add_line(out, "gateway", *gateway);
   }
   bool says_nothing() const {
-    return method == ConfigMethod::manual && !cidr && !gateway && !comments && options.empty();
+    return method == ConfigMethod::manual && !cidr && !gateway && !comments && lines.empty();
   }
 };
 
@@ -54,7 +54,7 @@ void write_link_lines(std::string& out, const Interface& interface) {
 void write_stanza(std::string& out, const Interface& interface, const Family& family, const Family& other) {
   out += fmt::format("iface {} {} {}\n", interface.name, family.name, schema::name_of(*family.method));
   if (family.method != ConfigMethod::dhcp) family.write_addresses(out);
-  for (const std::string& option : family.options) out += fmt::format("\t{}\n", option);
+  for (const std::string& line : family.lines) out += fmt::format("\t{}\n", line);
   if (!other.method) other.write_addresses(out);  // one stanza may hold addresses of both kinds
   if (family.comments)
     for (const std::string_view line : text::split_lines(*family.comments)) out += fmt::format("#{}\n", line);
@@ -63,9 +63,9 @@ void write_stanza(std::string& out, const Interface& interface, const Family& fa
 }
 
 void write_interface(std::string& out, const Interface& interface) {
-  const Family inet{"inet", interface.method, interface.cidr, interface.gateway, interface.options, interface.comments};
-  const Family inet6{
-      "inet6", interface.method6, interface.cidr6, interface.gateway6, interface.options6, interface.comments6};
+  const Family inet{"inet", interface.method, interface.cidr, interface.gateway, interface.lines, interface.comments};
+  const Family inet6{"inet6",          interface.method6,  interface.cidr6, interface.gateway6,
+                     interface.lines6, interface.comments6};
   if (interface.autostart && (inet.method || inet6.method)) out += fmt::format("auto {}\n", interface.name);
   if (inet.method) write_stanza(out, interface, inet, inet6);
   if (inet6.method && !(inet.method && inet6.says_nothing())) write_stanza(out, interface, inet6, inet);

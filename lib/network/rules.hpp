@@ -5,6 +5,10 @@
 
 namespace network {
 
+inline constexpr schema::Schema kInterfaceNameSchema{kInterfaceName};
+inline constexpr schema::Schema kInterfaceList{
+    schema::ArraySchema{.description = "Network interface list.", .items = &kInterfaceNameSchema}};
+
 struct InterfaceUpdater {
   std::optional<InterfaceType> type;
   std::optional<bool> autostart;
@@ -19,6 +23,34 @@ struct InterfaceUpdater {
   std::optional<std::string> bond_primary;
   std::optional<BondHashPolicy> bond_xmit_hash_policy;
   std::optional<schema::ListText<std::string>> slaves;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    using T = InterfaceUpdater;
+    constexpr StringSchema kPorts{.description = "A list of network devices, comma separated.",
+                                  .format = PropertyStringFormat{&kInterfaceList}};
+    return Fields{
+        field<&T::type>("Network interface type"),
+        field<&T::autostart>("Autostart interface."),
+        field<&T::method>("Interface configuration method"),
+        field<&T::method6>("Interface configuration method"),
+        field<&T::comments>("Comments (inet, may span multiple lines)"),
+        field<&T::comments6>("Comments (inet6, may span multiple lines)"),
+        field<&T::cidr>("IPv4 address with netmask (CIDR notation).", StringSchema{.format = &ipv4_cidr_pattern}),
+        field<&T::gateway>("IPv4 address.", StringSchema{.format = &ipv4_pattern}),
+        field<&T::cidr6>("IPv6 address with netmask (CIDR notation).", StringSchema{.format = &ipv6_cidr_pattern}),
+        field<&T::gateway6>("IPv6 address.", StringSchema{.format = &ipv6_pattern}),
+        field<&T::mtu>("Maximum Transmission Unit.",
+                       IntegerSchema{.default_value = 1500, .minimum = 68, .maximum = 65535}),
+        field<&T::bridge_ports>(kPorts),
+        field<&T::bridge_vlan_aware>("Enable bridge vlan support."),
+        field<&T::vlan_id>("VLAN ID.", IntegerSchema{.minimum = 0, .maximum = 65535}).named("vlan-id"),
+        field<&T::vlan_raw_device>(kInterfaceName).named("vlan-raw-device"),
+        field<&T::bond_mode>("Linux Bond Mode"),
+        field<&T::bond_primary>(kInterfaceName).named("bond-primary"),
+        field<&T::bond_xmit_hash_policy>("Bond Transmit Hash Policy for LACP (802.3ad)"),
+        field<&T::slaves>(kPorts)};
+  }
 };
 
 enum class DeletableInterfaceProperty {
@@ -38,6 +70,23 @@ enum class DeletableInterfaceProperty {
   bond_primary,
   bond_xmit_hash_policy
 };
+constexpr auto words(DeletableInterfaceProperty) {
+  return schema::enumeration({{"cidr", "Delete the IPv4 address property."},
+                              {"cidr6", "Delete the IPv6 address property."},
+                              {"gateway", "Delete the IPv4 gateway property."},
+                              {"gateway6", "Delete the IPv6 gateway property."},
+                              {"method", "Delete the whole IPv4 configuration entry."},
+                              {"method6", "Delete the whole IPv6 configuration entry."},
+                              {"comments", "Delete IPv4 comments"},
+                              {"comments6", "Delete IPv6 comments"},
+                              {"mtu", "Delete mtu."},
+                              {"autostart", "Delete autostart flag"},
+                              {"bridge_ports", "Delete bridge ports (set to 'none')"},
+                              {"bridge_vlan_aware", "Delete bridge-vlan-aware flag"},
+                              {"slaves", "Delete bond-slaves (set to 'none')"},
+                              {"bond-primary", "Delete bond-primary"},
+                              {"bond_xmit_hash_policy", "Delete bond transmit hash policy"}});
+}
 
 // Only bridges, bonds and VLANs can be made.
 void create_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given);

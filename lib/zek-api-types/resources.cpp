@@ -52,7 +52,7 @@ static constexpr Fields kZone{field<&NetworkZoneResource::id>(kId),
                               field<&NetworkZoneResource::network>("Name of the resource"),
                               field<&NetworkZoneResource::status>("SDN status"),
                               field<&NetworkZoneResource::zone_type>("Zone type").named("zone-type"),
-                              field<&NetworkZoneResource::legacy>("legacy")};
+                              field<&NetworkZoneResource::legacy>()};
 
 static constexpr Fields kFabric{field<&NetworkFabricResource::id>(kId), field<&NetworkFabricResource::node>(kNode),
                                 field<&NetworkFabricResource::network>("Name of the resource"),

@@ -16,12 +16,12 @@ using schema::field;
 
 namespace server::remote_tasks {
 
-static constexpr Fields kNodeState{field<&NodeState::cutoff>("cutoff")};
+static constexpr Fields kNodeState{field<&NodeState::cutoff>()};
 constinit const RecordOf<NodeState> NodeState::record{kNodeState};
-static constexpr Fields kRemoteState{field<&RemoteState::node_state>("node-state")};
+static constexpr Fields kRemoteState{field<&RemoteState::node_state>().named("node-state")};
 constinit const RecordOf<RemoteState> RemoteState::record{kRemoteState};
-static constexpr Fields kState{field<&State::remote_state>("remote-state").defaulted(),
-                               field<&State::tracked_tasks>("tracked-tasks").defaulted()};
+static constexpr Fields kState{field<&State::remote_state>().named("remote-state").defaulted(),
+                               field<&State::tracked_tasks>().named("tracked-tasks").defaulted()};
 constinit const RecordOf<State> State::record{kState};
 
 namespace {

@@ -12,9 +12,8 @@ namespace fs = std::filesystem;
 
 namespace server::remote_tasks {
 
-static constexpr Fields kTaskCacheItem{
-    field<&TaskCacheItem::upid>("upid"), field<&TaskCacheItem::starttime>("starttime"),
-    field<&TaskCacheItem::status>("status"), field<&TaskCacheItem::endtime>("endtime")};
+static constexpr Fields kTaskCacheItem{field<&TaskCacheItem::upid>(), field<&TaskCacheItem::starttime>(),
+                                       field<&TaskCacheItem::status>(), field<&TaskCacheItem::endtime>()};
 constinit const RecordOf<TaskCacheItem> TaskCacheItem::record{kTaskCacheItem};
 
 bool is_newer(const TaskCacheItem& a, const TaskCacheItem& b) {
