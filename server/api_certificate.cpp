@@ -1,8 +1,7 @@
 #include "server/api_certificate.hpp"
 
-#include <sstream>
-
 #include "daemon/command_socket.hpp"
+#include "server/resolv_conf.hpp"
 #include "server/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/host.hpp"
@@ -53,14 +52,10 @@ void finish_or_undo() {
   drop_prepared();
 }
 
-// The last line counts. The root domain, ".", stands for none.
+// The root domain stands for none.
 std::optional<std::string> read_search_domain() {
-  std::optional<std::string> found;
-  std::istringstream lines(sys::read_file("/etc/resolv.conf"));
-  for (std::string line, name, domain; std::getline(lines, line);)
-    if (std::istringstream words(line); words >> name >> domain && (name == "search" || name == "domain"))
-      found = domain;
-  return found == "." ? std::nullopt : found;
+  const auto domain = read_resolv_conf().settings.search;
+  return domain == "." ? std::nullopt : domain;
 }
 
 }  // namespace

@@ -59,6 +59,7 @@ def enter_private_files() -> None:
     run("mount", "--make-rprivate", "/")
     run("mount", "-t", "tmpfs", "layers", "/mnt")
     run("mount", "-t", "tmpfs", "-o", "mode=755", "run", "/run")
+    os.mkdir("/run/lock", 0o1777)
     for directory in ("etc", "usr", "var"):
         upper, work = f"/mnt/{directory}/upper", f"/mnt/{directory}/work"
         os.makedirs(upper), os.makedirs(work)
@@ -97,6 +98,13 @@ def clear() -> None:
     NIGHTLY_JOB.write_text(json.dumps({"started": {"upid": upid}}))
 
 
+def stand_in(program: str, script: str) -> None:
+    """The daemons run this shell script in place of a program of the system."""
+    path = Path("/usr/sbin", program)
+    path.write_text(f"#!/bin/sh\n{script}\n")
+    path.chmod(0o755)
+
+
 class Console:
     """The two daemons. Their output goes to a file, or to where this process writes its own."""
 
@@ -105,6 +113,10 @@ class Console:
             page.parent.mkdir(parents=True, exist_ok=True)
             page.write_text("<html>{{ UserName }}</html>")
         shutil.copy(Path(__file__).parent.parent / "packaging/zek-auth.pam", "/etc/pam.d/zek-auth")
+        for program in "termproxy", "quorvex-logcat":
+            Path("/usr/bin", program).unlink(missing_ok=True)
+            Path("/usr/bin", program).symlink_to(PROGRAMS / program)
+        stand_in("systemctl", 'echo "$@" >> /run/systemctl')  # nobody must switch this machine off
         self._output = output
         ctypes.CDLL(None).prctl(36, 1, 0, 0, 0)  # PR_SET_CHILD_SUBREAPER: reloaded daemons become our children, too
         run(PROGRAMS / "zek-privd", "setup")

@@ -125,6 +125,15 @@ Async<http::Response> ApiClient::call_streaming(std::string path) {
   return send(std::move(request));
 }
 
+Async<std::shared_ptr<http::Stream>> ApiClient::open_websocket(std::string path) {
+  try {
+    co_return co_await async::with_time_limit(
+        time_limit_, http_.open_websocket({.target = url_ + path, .headers = authentication_}));
+  } catch (const std::exception&) {
+    throw transport_error();
+  }
+}
+
 Async<std::shared_ptr<ApiClient>> log_in(RemoteKind kind, NodeAddress node, std::string userid, std::string password) {
   ApiClient nobody(kind, node, {});
   try {

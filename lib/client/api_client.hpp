@@ -37,6 +37,9 @@ class ApiClient final : public ApiRequester {
   // Asks for a sequence of records; take the answer's body apart with http::JsonSeqRecords.
   Async<http::Response> call_streaming(std::string path);
 
+  // A websocket, which lasts until either side ends it.
+  Async<std::shared_ptr<http::Stream>> open_websocket(std::string path);
+
  private:
   Async<http::Response> send(http::Request request);
   Async<CollectedResponse> collect(http::Request request);

@@ -29,6 +29,11 @@ const async::Latch& shutdown_latch() {
   return latch;
 }
 
+const async::Latch& stop_latch() {
+  static const async::Latch latch;
+  return latch;
+}
+
 const async::Latch& end_of_patience_latch() {
   static const async::Latch latch;
   return latch;
@@ -36,6 +41,7 @@ const async::Latch& end_of_patience_latch() {
 
 void request_shutdown() {
   logging::info("request_shutdown");
+  if (!reload) stop_latch().set();
   shutdown_latch().set();
   check_last_worker();
 }

@@ -11,6 +11,9 @@ bool is_shutdown_requested();
 bool is_reload_requested();
 const async::Latch& shutdown_latch();  // set by the first request of either kind
 
+// Set when the process was asked to stop for good: not by a reload, but also by a stop that follows one.
+const async::Latch& stop_latch();
+
 // Set 10 s later, or a minute later on a reload, when another process serves already. Requests under way don't wait any
 // longer for what they only read from other hosts.
 const async::Latch& end_of_patience_latch();

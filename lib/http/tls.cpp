@@ -10,6 +10,7 @@
 #include "keys/certificate.hpp"
 #include "keys/key.hpp"
 #include "keys/openssl.hpp"
+#include "logging/log.hpp"
 #include "text/error.hpp"
 #include "text/quote.hpp"
 
@@ -36,8 +37,18 @@ std::string read_file(const std::filesystem::path& path, const char* message) {
   return content;
 }
 
-std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key, const std::filesystem::path& certificate,
-                                             const std::filesystem::path& next) {
+using SetCiphers = int (*)(SSL_CTX*, const char*);
+
+// A server that its administrator can't reach any more would be worse than one with the default ciphers.
+void set_ciphers(SSL_CTX* tls, SetCiphers set, const std::optional<std::string>& wanted, const char* otherwise) {
+  if (wanted && set(tls, wanted->c_str())) return;
+  if (wanted) logging::error("the configured ciphers '{}' can't be used: {}", *wanted, take_tls_error());
+  check(set(tls, otherwise), "failed to create TLS acceptor");
+}
+
+}  // namespace
+
+std::shared_ptr<SSL_CTX> TlsAcceptorSlot::create(const TlsCiphers& ciphers) const {
   ERR_clear_error();
   constexpr const char* kFailed = "failed to create TLS acceptor";
   std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_method()), SSL_CTX_free);
@@ -51,35 +62,44 @@ std::shared_ptr<SSL_CTX> create_tls_acceptor(const std::filesystem::path& key, c
   check(group && EVP_PKEY_paramgen_init(group.get()) > 0 && EVP_PKEY_CTX_set_dh_nid(group.get(), NID_ffdhe2048) > 0 &&
             EVP_PKEY_paramgen(group.get(), &parameters) > 0 && SSL_CTX_set0_tmp_dh_pkey(tls, parameters),
         kFailed);
-  check(SSL_CTX_set_cipher_list(tls, kTls12Ciphers) && SSL_CTX_set_ciphersuites(tls, kTls13Suites), kFailed);
+  set_ciphers(tls, SSL_CTX_set_cipher_list, ciphers.tls_1_2, kTls12Ciphers);
+  set_ciphers(tls, SSL_CTX_set_ciphersuites, ciphers.tls_1_3, kTls13Suites);
 
-  const std::string pem = read_file(key, "Failed to read from private key file ");
+  const std::string pem = read_file(key_, "Failed to read from private key file ");
   const auto private_key = keys::Key::private_key_from_pem(pem);
   check(SSL_CTX_use_PrivateKey(tls, private_key.get()), "failed to set tls acceptor private key file");
-  const bool current = keys::belong_together({read_file(certificate, "Failed to open certificate at "), pem});
-  const bool only_next = !current && exists(next) && keys::belong_together({read_file(next, ""), pem});
-  check(SSL_CTX_use_certificate_chain_file(tls, (only_next ? next : certificate).c_str()),
+  const bool current = keys::belong_together({read_file(certificate_, "Failed to open certificate at "), pem});
+  const bool only_next = !current && exists(next_) && keys::belong_together({read_file(next_, ""), pem});
+  check(SSL_CTX_use_certificate_chain_file(tls, (only_next ? next_ : certificate_).c_str()),
         "failed to set tls acceptor certificate chain file");
   check(SSL_CTX_check_private_key(tls), "private key does not match certificate");
   return context;
 }
 
-}  // namespace
-
 TlsAcceptorSlot::TlsAcceptorSlot(std::filesystem::path key, std::filesystem::path certificate,
-                                 std::filesystem::path next)
+                                 std::filesystem::path next, std::function<TlsCiphers()> ciphers)
     : key_(std::move(key)),
       certificate_(std::move(certificate)),
       next_(std::move(next)),
-      context_(create_tls_acceptor(key_, certificate_, next_)) {}
+      wanted_ciphers_(std::move(ciphers)),
+      ciphers_(wanted_ciphers_()),
+      context_(create(ciphers_)) {}
 
 void TlsAcceptorSlot::reload() {
-  auto fresh = create_tls_acceptor(key_, certificate_, next_);
+  TlsCiphers ciphers = wanted_ciphers_();
+  auto fresh = create(ciphers);
   std::lock_guard lock(mutex_);
   context_.swap(fresh);
+  ciphers_ = std::move(ciphers);
 }
 
-std::shared_ptr<SSL_CTX> TlsAcceptorSlot::context() const {
+std::shared_ptr<SSL_CTX> TlsAcceptorSlot::context() {
+  const TlsCiphers wanted = wanted_ciphers_();
+  {
+    std::lock_guard lock(mutex_);
+    if (ciphers_ == wanted) return context_;
+  }
+  reload();
   std::lock_guard lock(mutex_);
   return context_;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "network/addresses.hpp"
+#include "text/utf8.hpp"
 
 namespace network {
 namespace {
@@ -173,6 +174,14 @@ void check_bridge_ports(const NetworkConfig& config) {
 }
 
 }  // namespace
+
+void check_comments(std::string_view text) {
+  for (const std::string_view line : text::split(text, '\n'))
+    if (text::has_control_character(line)) throw Error("comments have no control characters but line feeds");
+  // ifupdown2 joins lines at a backslash, and its template engine runs what these enclose.
+  for (const char* mark : {"\\", "<%", "${"})
+    if (text.contains(mark)) throw Error("comments must not contain '{}'", mark);
+}
 
 void create_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given) {
   if (config.interfaces.contains(name)) throw Error("interface '{}' already exists", name);

@@ -9,6 +9,9 @@ inline constexpr schema::Schema kInterfaceNameSchema{kInterfaceName};
 inline constexpr schema::Schema kInterfaceList{
     schema::ArraySchema{.description = "Network interface list.", .items = &kInterfaceNameSchema}};
 
+// Comments stand in a file whose other lines run commands.
+void check_comments(std::string_view text);
+
 struct InterfaceUpdater {
   std::optional<InterfaceType> type;
   std::optional<bool> autostart;
@@ -27,6 +30,7 @@ struct InterfaceUpdater {
   static constexpr auto fields() {
     using namespace schema;
     using T = InterfaceUpdater;
+    constexpr StringSchema kComments{.format = &check_comments};
     constexpr StringSchema kPorts{.description = "A list of network devices, comma separated.",
                                   .format = PropertyStringFormat{&kInterfaceList}};
     return Fields{
@@ -34,8 +38,8 @@ struct InterfaceUpdater {
         field<&T::autostart>("Autostart interface."),
         field<&T::method>("Interface configuration method"),
         field<&T::method6>("Interface configuration method"),
-        field<&T::comments>("Comments (inet, may span multiple lines)"),
-        field<&T::comments6>("Comments (inet6, may span multiple lines)"),
+        field<&T::comments>("Comments (inet, may span multiple lines)", kComments),
+        field<&T::comments6>("Comments (inet6, may span multiple lines)", kComments),
         field<&T::cidr>("IPv4 address with netmask (CIDR notation).", StringSchema{.format = &ipv4_cidr_pattern}),
         field<&T::gateway>("IPv4 address.", StringSchema{.format = &ipv4_pattern}),
         field<&T::cidr6>("IPv6 address with netmask (CIDR notation).", StringSchema{.format = &ipv6_cidr_pattern}),

@@ -1,10 +1,13 @@
 #include "sys/time.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
 #include <limits>
+#include <mutex>
 
+#include "sys/file.hpp"
 #include "sys/read.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
@@ -139,6 +142,24 @@ std::string read_time_zone() {
     std::size_t found = zone.rfind(kDatabase);
     return found == zone.npos ? zone : zone.substr(found + kDatabase.size());
   }
+}
+
+void set_time_zone(const std::string& name) {
+  namespace fs = std::filesystem;
+  const fs::path zone = "/usr/share/zoneinfo/" + name;
+  std::error_code error;
+  if (std::ranges::find(zone, "..") != zone.end() || !fs::is_regular_file(zone, error))
+    throw Error("No such timezone.");
+  replace_file_atomically("/etc/timezone", name, {.mode = 0644, .owner = 0, .group = 0}, true);
+
+  // Programs that start meanwhile find the old link or the new one.
+  static std::mutex turn;
+  const std::lock_guard lock(turn);
+  const fs::path fresh = "/etc/localtime.new";
+  fs::remove(fresh, error);
+  fs::create_symlink(zone, fresh, error);
+  if (!error) fs::rename(fresh, "/etc/localtime", error);
+  if (error) throw Error("unable to change the link '/etc/localtime' - {}", text::system_error(error.value()));
 }
 
 ServerTime get_server_time() {

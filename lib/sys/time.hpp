@@ -35,6 +35,7 @@ std::string epoch_to_rfc2822(std::int64_t epoch);      // Mon, 21 Dec 2026 15:04
 std::int64_t parse_rfc3339(std::string_view text);
 
 std::string read_time_zone();  // the name of the host's time zone
+void set_time_zone(const std::string& name);
 
 struct ServerTime {
   std::string timezone;

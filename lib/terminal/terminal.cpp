@@ -4,6 +4,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
+#include <poll.h>
 #include <spawn.h>
 #include <sys/ioctl.h>
 #include <sys/syscall.h>
@@ -16,6 +17,7 @@ extern char** environ;
 namespace terminal {
 namespace {
 
+constexpr int kTimeToEnd = 2000;  // in milliseconds
 constexpr winsize kFirstSize{.ws_row = 24, .ws_col = 80, .ws_xpixel = 0, .ws_ypixel = 0};
 
 sys::Fd open_terminal(std::string& name) {
@@ -77,7 +79,9 @@ Terminal::~Terminal() {
   input_.reset();
   output_.reset();  // the system tells the session that its terminal has gone
   ::kill(process_, SIGHUP);
-  ::waitpid(process_, nullptr, WNOHANG);
+  pollfd ended{.fd = ended_.get(), .events = POLLIN, .revents = 0};
+  if (::poll(&ended, 1, kTimeToEnd) != 1) ::kill(process_, SIGKILL);
+  ::waitpid(process_, nullptr, 0);
 }
 
 // What the command has left in the background may keep the terminal open; its own end counts.

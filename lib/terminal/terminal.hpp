@@ -12,7 +12,7 @@ namespace terminal {
 // the kind, two for the length of the data (network order), and the data. They may arrive in any pieces.
 //   0  keys
 //   1  the size of the window: columns and rows, two bytes each (network order)
-// Whoever drops the terminal hangs up, which ends the command.
+// Whoever drops the terminal hangs up, and waits until that has ended the command.
 class Terminal final : public http::Stream {
  public:
   explicit Terminal(std::vector<std::string> command);  // found in PATH

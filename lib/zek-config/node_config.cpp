@@ -3,6 +3,7 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 
+#include "config/cached_file.hpp"
 #include "keys/openssl.hpp"
 
 namespace zek_config {
@@ -56,6 +57,11 @@ constexpr schema::EnumValueEntry languages[26] = {
 constinit const config::ConfigFile<NodeConfig> node_config{"/etc/quorvex-fleet-console/node.cfg",
                                                            "/etc/quorvex-fleet-console/.node.lck",
                                                            {config::key_values<NodeConfig>.parse, write_node_config}};
+
+std::shared_ptr<const NodeConfig> cached_node_config() {
+  static config::CachedFile<NodeConfig> cache;
+  return cache.get(node_config.path, [] { return node_config.read().value; });
+}
 
 std::optional<http::ProxySettings> NodeConfig::http_proxy() const {
   try {

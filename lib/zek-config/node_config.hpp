@@ -43,4 +43,7 @@ struct NodeConfig {
 // Writing refuses ciphers that the TLS library does not know: the server could not start with them.
 extern const config::ConfigFile<NodeConfig> node_config;
 
+// For what is asked at every connection: read again only when the file has changed.
+std::shared_ptr<const NodeConfig> cached_node_config();
+
 }  // namespace zek_config

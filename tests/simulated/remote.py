@@ -9,6 +9,7 @@ from collections import deque
 from urllib.parse import unquote
 
 from tests.simulated.server import Answer, Request, serve_connection
+from tests.simulated.terminal import Terminal
 
 
 class Refused(Exception):
@@ -143,6 +144,7 @@ class Remote:
         self.tokens = {"root@pam!fleet": "5ec4e700-0000-4000-8000-000000000001"}
         self.tickets: dict[str, tuple[str, str]] = {}  # ticket -> user, CSRF token
         self.acl: list[dict] = []
+        self.terminals: dict[str, Terminal] = {}  # started and not yet opened, by ticket
         self.tasks: list[Task] = []
         self.task_seconds = 0.5
         self.requests: deque[Request] = deque(maxlen=10_000)
@@ -195,7 +197,7 @@ class Remote:
                 envelope["errors"] = refusal.errors
             status = 200 if request.target.startswith("/api2/extjs/") else refusal.status
             return Answer(json.dumps(envelope).encode(), status)
-        if isinstance(data, Answer):
+        if isinstance(data, (Answer, Terminal)):
             return data
         if not isinstance(data, Json):
             data = json.dumps(data).encode()
@@ -299,12 +301,25 @@ class Remote:
         """Pairs of an id and its current values by metric."""
         raise NotImplementedError
 
+    def start_terminal(self, q: Parameters) -> dict:
+        ticket = f"{self.product}TERM:{self.next_number():08X}::secret+/="
+        self.terminals[ticket] = Terminal(f"{q.user}:{ticket}")
+        return {"port": 5900 + len(self.terminals), "ticket": ticket, "user": q.user,
+                "upid": self.start_task(q["node"], "termproxy", "", q.user)}
+
+    def open_terminal(self, q: Parameters) -> Terminal:
+        if q["vncticket"] not in self.terminals:
+            raise Refused(401, "permission denied - invalid ticket")
+        return self.terminals.pop(q["vncticket"])
+
     common_calls = {
         "GET access/domains": lambda remote, q: remote.realms,
         "POST access/ticket": create_ticket,
         "POST access/users/{userid}/token/{tokenid}": create_token,
         "DELETE access/users/{userid}/token/{tokenid}": delete_token,
         "GET version": lambda remote, q: remote.version,
+        "POST nodes/{node}/termproxy": start_terminal,
+        "GET nodes/{node}/vncwebsocket": open_terminal,
         "GET nodes/{node}/tasks": task_list,
         "GET nodes/{node}/tasks/{upid}/log": task_log,
         "GET nodes/{node}/tasks/{upid}/status": task_status,

@@ -7,6 +7,8 @@ from dataclasses import dataclass, field
 from http import HTTPStatus
 from urllib.parse import parse_qsl, unquote
 
+from tests.simulated.terminal import Terminal
+
 
 @dataclass
 class Request:
@@ -124,6 +126,9 @@ async def serve_connection(reader: asyncio.StreamReader, writer: asyncio.StreamW
             if isinstance(answer, bytes):
                 writer.write(answer)
                 await writer.drain()
+                break
+            if isinstance(answer, Terminal):
+                await answer.serve(request.head, reader, writer)
                 break
             writer.write(answer.encode())
             await writer.drain()

@@ -5,6 +5,7 @@
 #include "dqz-client/dqz_client.hpp"
 #include "dqz-client/snapshots.hpp"
 #include "logging/log.hpp"
+#include "server/api/remotes/shell.hpp"
 #include "server/connections.hpp"
 
 using namespace router;
@@ -127,8 +128,12 @@ static constexpr Router kDatastore{.get = &directory_index<kDatastoreDirectories
 
 static constexpr Router kDatastoresDirectory{.get = &kDatastores, .match_all = {"datastore", &kDatastore}},
     kStatusDirectory{.get = &kStatus};
+static constexpr auto kNodeDirectories =
+    subdirectories({{"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
+static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
+static constexpr Router kNodes{.match_all = {"node", &kNode}};
 static constexpr auto kDirectories =
-    subdirectories({{"datastore", &kDatastoresDirectory}, {"status", &kStatusDirectory}});
+    subdirectories({{"datastore", &kDatastoresDirectory}, {"nodes", &kNodes}, {"status", &kStatusDirectory}});
 static constexpr Router kServer{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
 constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &kServer}};

@@ -1,7 +1,7 @@
 // The host that the console runs on. Whatever name a path gives it, it is this one.
 #include "server/api/nodes/nodes.hpp"
 
-#include "server/api/nodes/tasks.hpp"
+#include "server/api/nodes/host.hpp"
 #include "sys/host.hpp"
 
 using namespace router;
@@ -21,7 +21,17 @@ std::vector<NodeEntry> list_nodes(NoParameters, RpcEnvironment) { return {{sys::
 
 }  // namespace
 
-static constexpr auto kDirectories = subdirectories({{"tasks", &node_tasks}});
+static constexpr auto kDirectories = subdirectories({{"config", &node_config},
+                                                     {"dns", &node_dns},
+                                                     {"journal", &node_journal},
+                                                     {"network", &node_network},
+                                                     {"report", &node_report},
+                                                     {"status", &node_status},
+                                                     {"syslog", &node_syslog},
+                                                     {"tasks", &node_tasks},
+                                                     {"termproxy", &node_termproxy},
+                                                     {"time", &node_time},
+                                                     {"vncwebsocket", &node_vncwebsocket}});
 static constexpr Router kNode{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 static constexpr ApiMethod kList = api_method<list_nodes>({.description = "List Nodes (only for compatibility)"});
 

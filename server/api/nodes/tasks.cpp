@@ -1,6 +1,4 @@
 // The worker tasks of this host. Everybody sees his own tasks, and with a right on /system/tasks all others.
-#include "server/api/nodes/tasks.hpp"
-
 #include <fcntl.h>
 #include <fstream>
 
@@ -9,12 +7,12 @@
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "http/file_body.hpp"
+#include "server/api/nodes/host.hpp"
 #include "server/api/task_list.hpp"
 #include "server/api/task_log.hpp"
 #include "sys/time.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
-#include "zek-api-types/schemas.hpp"
 
 using namespace router;
 using namespace schema;

@@ -1,6 +1,7 @@
 // The nodes of a cluster, as it shows them itself.
 #include "server/api/vxq/nodes.hpp"
 
+#include "server/api/remotes/shell.hpp"
 #include "server/api/vxq/cluster.hpp"
 #include "vxq-api-types/formats.hpp"
 
@@ -72,6 +73,8 @@ static constexpr auto kNodeDirectories = subdirectories({
     {"status", &cluster_get<"Get the node's status.", kMayAudit,
                             [](const VxqClient& cluster, InNode at) { return cluster.get_node_status(at.node); }>},
     {"storage", &kStorages},
+    {"termproxy", &remote_termproxy},
+    {"vncwebsocket", &remote_vncwebsocket},
 });
 static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
 

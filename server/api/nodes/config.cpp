@@ -1,0 +1,45 @@
+// The few settings of the host that the console runs on.
+#include "access-control/privileges.hpp"
+#include "schema/update.hpp"
+#include "server/api/nodes/host.hpp"
+#include "zek-config/node_config.hpp"
+
+using namespace router;
+using namespace schema;
+
+namespace api {
+namespace {
+
+using zek_config::NodeConfig;
+
+struct UpdateNodeConfig : AtHost {
+  std::optional<std::string> digest;
+  Update<NodeConfig> changes;
+
+  static constexpr auto fields() {
+    return Fields{AtHost::fields(), field<&UpdateNodeConfig::digest>(kDigest), update<&UpdateNodeConfig::changes>()};
+  }
+};
+
+NodeConfig get_config(AtHost, RpcEnvironment env) {
+  auto [config, digest] = zek_config::node_config.read();
+  env.set_result_attribute("digest", digest);
+  return config;
+}
+
+void update_config(UpdateNodeConfig parameters, RpcEnvironment) {
+  zek_config::node_config.edit(parameters.digest, [&](NodeConfig& config) { parameters.changes.apply(config); });
+}
+
+constexpr Permission kMayRead = privilege("system", access_control::kSystemAudit);
+constexpr Permission kMayChange = privilege("system", access_control::kSystemModify);
+
+constexpr ApiMethod kGet = api_method<get_config>({.description = "Get the node configuration", .access = &kMayRead});
+constexpr ApiMethod kUpdate = api_method<update_config>(
+    {.description = "Update the node configuration", .access = &kMayChange, .is_protected = true});
+
+}  // namespace
+
+constinit const Router node_config{.get = &kGet, .put = &kUpdate};
+
+}  // namespace api

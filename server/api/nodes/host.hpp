@@ -1,0 +1,18 @@
+// The directories of this host's API, a source file each.
+#pragma once
+#include "router/router.hpp"
+#include "zek-api-types/schemas.hpp"
+
+namespace api {
+
+extern const router::Router node_config, node_dns, node_journal, node_network, node_report, node_status, node_syslog,
+    node_tasks, node_termproxy, node_time, node_vncwebsocket;
+
+// Whatever name the path gives the host, it is this one.
+struct AtHost {
+  std::string node;
+
+  static constexpr auto fields() { return schema::Fields{schema::field<&AtHost::node>(zek::kNode)}; }
+};
+
+}  // namespace api

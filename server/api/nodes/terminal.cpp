@@ -1,0 +1,152 @@
+// A terminal on the host itself. The privileged daemon starts it, and the API daemon relays the browser's websocket to
+// it.
+#include <arpa/inet.h>
+#include <fmt/ranges.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+
+#include "access-control/privileges.hpp"
+#include "auth-api/request_auth.hpp"
+#include "daemon/state.hpp"
+#include "daemon/worker_task.hpp"
+#include "http/client.hpp"
+#include "http/websocket.hpp"
+#include "logging/log.hpp"
+#include "schema/enumeration.hpp"
+#include "server/api/nodes/host.hpp"
+#include "server/terminals.hpp"
+#include "sys/command.hpp"
+#include "text/system_error.hpp"
+#include "text/utf8.hpp"
+
+using namespace router;
+using namespace schema;
+
+namespace api {
+namespace {
+
+constexpr std::string_view kPath = "/system";
+
+enum class TerminalCommand { login, upgrade };
+constexpr auto words(TerminalCommand) { return enumeration({{"login"}, {"upgrade"}}); }
+
+struct StartTerminal : AtHost {
+  std::optional<TerminalCommand> cmd;
+
+  static constexpr auto fields() { return Fields{AtHost::fields(), field<&StartTerminal::cmd>("The command to run.")}; }
+};
+
+struct NodeShellTicket {
+  std::string user, ticket;
+  std::uint16_t port = 0;
+  std::string upid;
+
+  static constexpr RecordOptions options{.description = "Object with the user, ticket, port and upid"};
+  static constexpr auto fields() {
+    return members<&NodeShellTicket::user, &NodeShellTicket::ticket, &NodeShellTicket::port, &NodeShellTicket::upid>;
+  }
+};
+
+struct OpenTerminal : AtHost {
+  std::int64_t port = 0;
+  std::string vncticket;
+
+  static constexpr auto fields() {
+    return Fields{AtHost::fields(), field<&OpenTerminal::port>("Terminal port"),
+                  field<&OpenTerminal::vncticket>("Terminal ticket")};
+  }
+};
+
+// On a free port of the loopback address.
+std::pair<std::shared_ptr<sys::Fd>, std::uint16_t> listen() {
+  auto listener = std::make_shared<sys::Fd>(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  auto* any = reinterpret_cast<sockaddr*>(&address);
+  if (!*listener || bind(listener->get(), any, size) != 0 || ::listen(listener->get(), 128) != 0 ||
+      getsockname(listener->get(), any, &size) != 0)
+    throw SystemError();
+  return {std::move(listener), ntohs(address.sin_port)};
+}
+
+std::vector<std::string> command_for(const identity::Userid& user, TerminalCommand command) {
+  const bool is_root = user == identity::root_userid();
+  if (command == TerminalCommand::login)
+    return is_root ? std::vector<std::string>{"login", "-f", "root"} : std::vector<std::string>{"login"};
+  if (!is_root) throw Error("only root@pam can upgrade");
+  return {"sh", "-c", "apt full-upgrade; bash -l"};
+}
+
+void run_terminal(const daemons::WorkerTask& task, std::shared_ptr<sys::Fd> listener,
+                  std::vector<std::string> command) {
+  std::vector<std::string> arguments{"/usr/bin/termproxy",
+                                     "--path",
+                                     std::string(kPath),
+                                     "--perm",
+                                     "Sys.Console",
+                                     "--auth-socket",
+                                     "/run/quorvex-fleet-console/priv.sock",
+                                     "--port-as-fd",
+                                     std::to_string(listener->get()),
+                                     "--"};
+  arguments.insert(arguments.end(), command.begin(), command.end());
+  const auto is_given_up = [&] { return task.abort_requested.is_set() || daemons::stop_latch().is_set(); };
+  const auto log = [](std::string_view line, bool is_error) {
+    logging::log(is_error ? logging::Level::kWarn : logging::Level::kInfo, "{}", text::to_utf8(line));
+  };
+  int status = 0;
+  try {
+    status = sys::execute({.arguments = std::move(arguments),
+                           .each_line = log,
+                           .is_given_up = is_given_up,
+                           .passed = std::move(listener)})
+                 .wait_status;
+  } catch (const Error&) {
+    throw with_context("error executing termproxy");
+  }
+  if (status == 0 || is_given_up()) return;
+  if (WIFSIGNALED(status)) throw Error("termproxy exited by signal");
+  throw Error("termproxy exited with {}", WEXITSTATUS(status));
+}
+
+NodeShellTicket start_terminal(StartTerminal parameters, RpcEnvironment env) {
+  const identity::Userid user = server::terminal_user(env);
+  if (user.realm() != "pam") throw Error("only pam users can use the console");
+  const auto command = command_for(user, parameters.cmd.value_or(TerminalCommand::login));
+  const auto [listener, port] = listen();
+  std::string ticket =
+      auth_api::new_terminal_ticket().sign(auth_api::keyring(), auth_api::terminal_binding(user, kPath, port));
+  std::string upid = daemons::spawn_worker_thread(
+      {"termproxy", {}, user.to_string()},
+      [listener, command](const daemons::WorkerTask& task) { run_terminal(task, listener, command); });
+  return {std::string(user.name()), std::move(ticket), port, std::move(upid)};
+}
+
+Async<void> relay_to(std::uint16_t port, std::shared_ptr<http::Stream> browser) {
+  co_await http::relay(std::move(browser), co_await http::open_stream("localhost", port));
+}
+
+Async<http::Response> open_terminal(http::Request request, OpenTerminal parameters, RpcEnvironment env) {
+  const auto port = static_cast<std::uint16_t>(parameters.port);
+  const std::string binding = auth_api::terminal_binding(server::terminal_user(env), kPath, port);
+  co_return server::open_terminal(
+      request, parameters.vncticket, binding,
+      [port](std::shared_ptr<http::Stream> browser) { return relay_to(port, std::move(browser)); });
+}
+
+constexpr Permission kMayOpen = privilege("system", access_control::kSysConsole);
+
+constexpr ApiMethod kStart = api_method<start_terminal>({.description = "Call termproxy and return shell ticket",
+                                                         .access = &kMayOpen,
+                                                         .access_description = "Restricted to users on realm 'pam'",
+                                                         .is_protected = true});
+constexpr ApiMethod kOpen = api_method<open_terminal>({.description = "Upgraded to websocket",
+                                                       .access = &kMayOpen,
+                                                       .access_description = "The user needs Sys.Console on /system."});
+
+}  // namespace
+
+constinit const Router node_termproxy{.post = &kStart};
+constinit const Router node_vncwebsocket{.get = &kOpen};
+
+}  // namespace api

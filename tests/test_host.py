@@ -1,0 +1,177 @@
+"""The console's own host: its settings, its logs, its power switch and its network."""
+
+import hashlib
+import json
+import os
+import time
+from pathlib import Path
+
+import pytest
+
+from tests.console import CONFIG, run, stand_in, wait_for
+
+HOST = "nodes/localhost"
+INTERFACES, PENDING = Path("/etc/network/interfaces"), Path("/etc/network/interfaces.new")
+
+
+def refusal(client, method: str, path: str, /, **body) -> str:
+    answer = client.request(method, f"{HOST}/{path}", body).json
+    assert not answer["success"]
+    return answer["message"]
+
+
+def test_settings_are_changed_by_whoever_saw_them(client):
+    def digest() -> str:
+        return client.request("GET", f"{HOST}/config").json["digest"]
+
+    first = digest()
+    assert first == hashlib.sha256(b"").hexdigest()
+    client.put(f"{HOST}/config", **{"email-from": "root@example.com", "default-lang": "de", "digest": first})
+    assert refusal(client, "PUT", "config", **{"default-lang": "fr", "digest": first}).startswith("detected modified")
+    assert "cipher" in refusal(client, "PUT", "config", **{"ciphers-tls-1.2": "NO-SUCH-CIPHER"})
+    client.put(f"{HOST}/config", **{"delete": ["email-from"], "digest": digest()})
+    assert client.get(f"{HOST}/config") == {"default-lang": "de"}
+
+
+def test_ciphers_hold_for_the_next_connection(console, client):
+    def cipher() -> str:
+        other = console.client()
+        other.get("ping")
+        return other._connection.sock.cipher()[0]
+
+    for name in "TLS_CHACHA20_POLY1305_SHA256", "TLS_AES_256_GCM_SHA384":
+        client.put(f"{HOST}/config", **{"ciphers-tls-1.3": name})
+        assert cipher() == name
+    (CONFIG / "node.cfg").write_text("ciphers-tls-1.3: BROKEN\n")
+    assert cipher().startswith("TLS_")
+    (CONFIG / "node.cfg").write_text("")
+
+
+def test_time_zones_are_changed_for_all(client):
+    for zone, hours in ("Asia/Tokyo", 9), ("UTC", 0):
+        client.put(f"{HOST}/time", timezone=zone)
+        now = client.get(f"{HOST}/time")
+        assert (now["timezone"], now["localtime"] - now["time"]) == (zone, 3600 * hours)
+        assert abs(now["time"] - time.time()) < 60
+        assert Path("/etc/timezone").read_text() == zone
+        assert os.readlink("/etc/localtime") == f"/usr/share/zoneinfo/{zone}"
+    for zone in "Asia", "Moon/Base", "../../../etc/passwd":
+        assert refusal(client, "PUT", "time", timezone=zone) == "No such timezone."
+
+
+def test_name_servers_are_changed_without_losing_a_line(client):
+    file = Path("/etc/resolv.conf")
+    file.write_text("# mine\nsearch a.example b.example\n" + "".join(f"nameserver 192.0.2.{n}\n" for n in range(1, 5)))
+    dns = client.get(f"{HOST}/dns")
+    assert dns == {"search": "a.example", "dns1": "192.0.2.1", "dns2": "192.0.2.2", "dns3": "192.0.2.3",
+                   "options": "# mine", "digest": hashlib.sha256(file.read_bytes()).hexdigest()}
+    client.put(f"{HOST}/dns", dns1="2001:db8::1", delete=["dns2"], digest=dns["digest"])
+    assert file.read_text() == ("search a.example b.example\nnameserver 2001:db8::1\nnameserver 192.0.2.3\n"
+                                "nameserver 192.0.2.4\n# mine")
+    assert refusal(client, "PUT", "dns", dns1="192.0.2.9", digest=dns["digest"]).startswith("detected modified")
+    for wrong in {"dns1": "example.com"}, {"search": "x\nnameserver 192.0.2.66"}:
+        assert refusal(client, "PUT", "dns", **wrong)
+    client.put(f"{HOST}/dns", search="c.example")
+    assert client.get(f"{HOST}/dns")["search"] == "c.example"
+
+
+def test_the_host_tells_how_it_is_and_switches_itself_off(client):
+    status = client.get(f"{HOST}/status")
+    assert status["kversion"] == " ".join(run("uname", option).stdout.strip() for option in ("-s", "-r", "-v"))
+    printed = run("openssl", "x509", "-in", CONFIG / "auth/api.pem", "-noout", "-fingerprint", "-sha256").stdout
+    assert status["info"]["fingerprint"] == printed.strip().split("=")[1].lower()
+    total = os.statvfs("/")
+    assert status["root"]["total"] == total.f_blocks * total.f_frsize
+    assert len(status) == 12
+    for command in "reboot", "shutdown":
+        client.post(f"{HOST}/status", command=command)
+    assert Path("/run/systemctl").read_text() == "reboot\npoweroff\n"
+    stand_in("systemctl", "echo no >&2; exit 3")
+    assert refusal(client, "POST", "status", command="reboot") == "command failed with status code: 3 - no\n"
+
+
+def test_logs_and_the_report(client):
+    stand_in("journalctl", r'echo "$@"; printf "bad \377\r\n"; seq 3 200000')
+    stand_in("quorvex-logcat", 'echo "given: $*"')
+    log = client.request("GET", f"{HOST}/syslog", start=2, limit=2, service="a b", since="2026-01-01").json
+    assert (log["total"], log["data"]) == (200000, [{"n": 2, "t": "bad \N{REPLACEMENT CHARACTER}"}, {"n": 3, "t": "3"}])
+    assert client.get(f"{HOST}/syslog", service="a b", since="2026-01-01", limit=1)[0]["t"] == \
+        "-o short --no-pager --unit a b --since 2026-01-01"
+    assert client.get(f"{HOST}/journal", since=100, lastentries=20, startcursor="c") == ["given: -n 20 -b 100 -f c"]
+    stand_in("journalctl", "exit 1")
+    assert client.get(f"{HOST}/syslog") == [{"n": 1, "t": "no content"}]
+
+    (CONFIG / "node.cfg").write_text("http-proxy: http://me:secret@proxy:3128\n")
+    report = client.get(f"{HOST}/report")
+    assert report.startswith("## COMMANDS \n\n $ `date -R`\n```\n") and report.endswith("\n```\n")
+    assert "$ `zarcstat `" in report and "`$ cat '/etc/hostname'`" in report
+    assert "http://me:***@proxy:3128" in report and "secret" not in report
+    (CONFIG / "node.cfg").write_text("")
+
+
+@pytest.fixture
+def network(client):
+    """Two cards that are joined by a cable, and the file that describes them."""
+    Path("/run/network").mkdir(exist_ok=True)  # where ifupdown2 has its lock
+    run("ip", "link", "add", "eth0", "type", "veth", "peer", "name", "eth1")
+    INTERFACES.write_text("auto lo\niface lo inet loopback\n\nauto eth0\niface eth0 inet static\n"
+                          "    address 192.0.2.2/24\n    address 2001:db8::2/64\n")
+    yield client
+    run("ip", "link", "delete", "eth0")
+
+
+def addresses(interface: str) -> list[str]:
+    shown = json.loads(run("ip", "-j", "address", "show", interface).stdout)[0]["addr_info"]
+    return [f"{address['local']}/{address['prefixlen']}" for address in shown if address["scope"] == "global"]
+
+
+def apply(client) -> str:
+    task = client.put(f"{HOST}/network")
+    return wait_for(lambda: client.get(f"{HOST}/tasks/{task}/status").get("exitstatus"), 60)
+
+
+def test_network_changes_wait_until_they_are_applied(network):
+    client = network
+    assert [(entry["iface"], entry["active"]) for entry in client.get(f"{HOST}/network")] == \
+        [("eth0", False), ("eth1", False)]
+    client.post(f"{HOST}/network", iface="br0", type="bridge", autostart=True, bridge_ports="eth1",
+                cidr="198.51.100.2/24", mtu=1400)
+    listed = client.request("GET", f"{HOST}/network").json
+    assert "+\tbridge-ports eth1" in listed["changes"]
+    assert refusal(client, "PUT", "network/br0", mtu=9000, digest="0" * 64).startswith("detected modified")
+    client.put(f"{HOST}/network/br0", mtu=1500, digest=listed["digest"])
+    assert "198.51.100.2" not in INTERFACES.read_text()
+    assert apply(client) == "OK"
+    assert addresses("br0") == ["198.51.100.2/24"] and addresses("eth0") == ["192.0.2.2/24", "2001:db8::2/64"]
+    assert "changes" not in client.request("GET", f"{HOST}/network").json
+
+    for trick in "x\rpost-up evil", "x\\", "<% evil %>", "${evil}":
+        assert refusal(client, "PUT", "network/br0", comments=trick)
+    client.delete(f"{HOST}/network/br0")
+    assert client.request("DELETE", f"{HOST}/network").json["reverted"]
+    assert not client.request("DELETE", f"{HOST}/network").json["reverted"]
+    assert client.get(f"{HOST}/network/br0")["bridge_ports"] == ["eth1"]
+
+
+def test_the_changes_of_others_are_never_overwritten(network):
+    client = network
+    client.put(f"{HOST}/network/eth0", comments="mine")
+    with INTERFACES.open("a") as file:
+        file.write("    mtu 1400\n")
+    theirs = INTERFACES.read_text()
+    assert "was changed by somebody else" in apply(client)
+    assert INTERFACES.read_text() == theirs and PENDING.exists()
+    client.delete(f"{HOST}/network")
+    client.put(f"{HOST}/network/eth0", comments="mine")
+    assert apply(client) == "OK"
+    assert "mtu 1400" in INTERFACES.read_text() and "#mine" in INTERFACES.read_text()
+
+
+def test_a_right_on_one_interface_is_no_right_on_others(console, network):
+    network.post("access/users", userid="ann@zek", password="secret-ann")
+    network.put("access/acl", **{"auth-id": "ann@zek", "path": "/system/network/interfaces/br5", "role": "Administrator"})
+    ann = console.client("ann@zek")
+    assert "missing permissions" in refusal(ann, "POST", "network", iface="br6", type="bridge")
+    ann.post(f"{HOST}/network", iface="br5", type="bridge")
+    assert refusal(ann, "DELETE", "network/eth0") == "permission check failed"
+    network.delete(f"{HOST}/network")
