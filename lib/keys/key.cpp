@@ -104,6 +104,16 @@ Key Key::rsa(std::string_view modulus, std::string_view exponent) {
   return Key(key);
 }
 
+Key Key::take_certificate(std::string_view& bytes) {
+  const unsigned char* position = keys::bytes(bytes);
+  const Owned<X509> certificate(d2i_X509(nullptr, &position, static_cast<long>(bytes.size())));
+  require(certificate != nullptr, "error decoding X509 certificate");
+  bytes.remove_prefix(static_cast<std::size_t>(position - keys::bytes(bytes)));
+  EVP_PKEY* key = X509_get_pubkey(certificate.get());
+  require(key, "failed to get public key from certificate");
+  return Key(key);
+}
+
 Key Key::hmac(std::string_view secret) {
   // Anybody could sign with an empty one.
   if (secret.empty()) throw Error("failed to create hmac key from bytes - the secret is empty");

@@ -30,6 +30,9 @@ class Key {
   static Key ec(const char* curve, std::string_view point);  // "P-256"; 0x04, then x and y in full length
   static Key rsa(std::string_view modulus, std::string_view exponent);
 
+  // Takes the certificate in DER that `bytes` begin with.
+  static Key take_certificate(std::string_view& bytes);
+
   // Both sides of an HMAC know the same secret.
   static Key hmac(std::string_view secret);
 

@@ -4,6 +4,8 @@
 #include "rest-server/formatter.hpp"
 #include "rest-server/pipeline.hpp"
 #include "sys/time.hpp"
+#include "text/url.hpp"
+#include "text/utf8.hpp"
 
 namespace rest_server {
 namespace {
@@ -35,6 +37,20 @@ struct LogEntry {
   http::SocketAddress client;
 };
 
+// Requests that delete have their parameters in the query, passwords among them.
+std::string without_passwords(std::string_view target) {
+  const std::size_t query = target.find('?');
+  std::string shown(target.substr(0, query));
+  if (query == target.npos) return shown;
+  char separator = '?';
+  for (std::string_view parameter : text::split(target.substr(query + 1), '&')) {
+    const bool is_secret = text::percent_decode(parameter.substr(0, parameter.find('='))) == "password";
+    shown += std::exchange(separator, '&');
+    shown += is_secret ? "password=***" : parameter;
+  }
+  return shown;
+}
+
 void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Response& response) {
   if (response.logged) return;
   if (response.status < 100 || response.status > 299) {
@@ -52,7 +68,7 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
 Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request) {
   const std::string* agent = request.headers.text("User-Agent");
   LogEntry entry{.method = request.method,
-                 .target = request.target.substr(0, 3072),
+                 .target = without_passwords(request.target.substr(0, 3072)),
                  .agent = agent ? agent->substr(0, 128) : "-",
                  .client = client_of(*config, request)};
   http::Response response;

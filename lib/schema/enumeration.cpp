@@ -12,7 +12,7 @@ std::optional<std::size_t> find_word(std::span<const EnumValueEntry> names, std:
   return found == names.end() ? std::nullopt : std::optional(static_cast<std::size_t>(found - names.begin()));
 }
 
-std::size_t read_word(Reader& in, const Token& token, std::span<const EnumValueEntry> names) {
+std::size_t enter_word(Reader& in, const Token& token, std::span<const EnumValueEntry> names) {
   auto recognise = [&](std::string_view text) {
     if (auto found = find_word(names, text)) return *found;
     std::vector<std::string_view> known;
@@ -23,9 +23,19 @@ std::size_t read_word(Reader& in, const Token& token, std::span<const EnumValueE
   if (token.kind != Token::object) in.refuse_type(token, "string or map");
   std::string_view name;
   if (!in.next_member(name)) in.refuse_members(token);
-  std::size_t found = recognise(name);
-  if (Token payload = in.take(); payload.kind != Token::null) in.refuse_type(payload, "unit");
-  if (in.next_member(name)) in.refuse_members(token);
+  return recognise(name);
+}
+
+void leave_word(Reader& in, const Token& token) {
+  std::string_view name;
+  if (token.kind == Token::object && in.next_member(name)) in.refuse_members(token);
+}
+
+std::size_t read_word(Reader& in, const Token& token, std::span<const EnumValueEntry> names) {
+  const std::size_t found = enter_word(in, token, names);
+  if (token.kind == Token::object)
+    if (Token data = in.take(); data.kind != Token::null) in.refuse_type(data, "unit");
+  leave_word(in, token);
   return found;
 }
 

@@ -50,6 +50,9 @@ constexpr Words<N> enumeration(const Word (&words)[N]) {
 
 // A name, or an object with one member of that name whose value is null; returns the position among `names`.
 std::size_t read_word(json::Reader& in, const json::Token& token, std::span<const EnumValueEntry> names);
+// The same in two steps, for names that have data: between them stands the member's value, if the token is an object.
+std::size_t enter_word(json::Reader& in, const json::Token& token, std::span<const EnumValueEntry> names);
+void leave_word(json::Reader& in, const json::Token& token);
 std::optional<std::size_t> find_word(std::span<const EnumValueEntry> names, std::string_view text);
 
 template <class T>

@@ -55,6 +55,7 @@ struct EncodedBytes {
   }
   std::string to_string() const { return Encode(bytes); }
   static constexpr auto text_form() { return StringSchema{.description = "Bytes in base64."}; }
+  bool empty() const { return bytes.empty(); }
 };
 using Base64 = EncodedBytes<text::to_base64, text::from_base64>;
 using Base64Url = EncodedBytes<text::to_base64_url, text::from_base64_url>;

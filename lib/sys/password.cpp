@@ -7,6 +7,7 @@
 #include <sys/random.h>
 #include <thread>
 
+#include "sys/read.hpp"
 #include "text/system_error.hpp"
 
 namespace sys {
@@ -17,6 +18,12 @@ std::string random_byte_vec(std::size_t count) {
   if (got < 0) throw SystemError();
   if (static_cast<std::size_t>(got) != count) throw Error("short getrandom read");
   return bytes;
+}
+
+std::string random_uuid() {
+  std::string uuid = read_file("/proc/sys/kernel/random/uuid");
+  uuid.pop_back();  // the line feed
+  return uuid;
 }
 
 // The hash holds method, cost and salt, and so serves as the setting of another one.

@@ -6,6 +6,7 @@
 namespace sys {
 
 std::string random_byte_vec(std::size_t count);
+std::string random_uuid();
 
 std::string hash_password_yescrypt(std::string_view password);
 // Takes about 20 ms. Throws "invalid credentials", or what is wrong with the stored hash.

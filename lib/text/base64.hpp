@@ -12,6 +12,9 @@ std::string to_base64_url(std::string_view bytes);  // URL-safe alphabet, no pad
 std::optional<std::string> from_base64(std::string_view text);
 std::optional<std::string> from_base64_url(std::string_view text);
 
+std::string to_base32(std::string_view bytes);                  // upper case, no padding
+std::optional<std::string> from_base32(std::string_view text);  // in any case, with or without padding
+
 std::string to_hex(std::string_view bytes);  // lower case
 std::optional<std::string> from_hex(std::string_view text);
 

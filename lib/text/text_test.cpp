@@ -85,6 +85,9 @@ TEST(Base64, KeepsBytesAndRefusesWrongTexts) {
   EXPECT_EQ(to_base64_url("\xFB\xFF"), "-_8");
   EXPECT_EQ(from_base64_url("-_8="), "\xFB\xFF");
   for (std::string_view wrong : {"Zg=", "Z", "Zh==", "Z g=", "Zg==="}) EXPECT_FALSE(from_base64(wrong)) << wrong;
+  EXPECT_EQ(to_base32("fooba"), "MZXW6YTB");
+  for (std::string_view foob : {"MZXW6YQ", "mzxw6yq=", "MZXW6YR"}) EXPECT_EQ(from_base32(foob), "foob") << foob;
+  for (std::string_view wrong : {"M", "MZX", "MZXW1"}) EXPECT_FALSE(from_base32(wrong)) << wrong;
   EXPECT_EQ(from_hex("00fF"), std::string("\0\xFF", 2));
   EXPECT_FALSE(from_hex("0g"));
 }

@@ -4,6 +4,7 @@
 #include "server/api/access/domains.hpp"
 #include "server/api/access/permissions.hpp"
 #include "server/api/access/roles.hpp"
+#include "server/api/access/tfa.hpp"
 #include "server/api/access/ticket.hpp"
 #include "server/api/access/users.hpp"
 
@@ -15,6 +16,7 @@ static constexpr auto kDirectories = subdirectories({{"acl", &acl},
                                                      {"domains", &domains},
                                                      {"permissions", &permissions},
                                                      {"roles", &roles},
+                                                     {"tfa", &second_factors},
                                                      {"ticket", &ticket},
                                                      {"users", &users}});
 

@@ -4,7 +4,7 @@
 #include "access-control/acl_tree.hpp"
 #include "access-control/secret_store.hpp"
 #include "server/api/access/account.hpp"
-#include "sys/read.hpp"
+#include "sys/password.hpp"
 
 using namespace router;
 using namespace schema;
@@ -122,8 +122,7 @@ ApiToken read_token(TokenParameter parameters, RpcEnvironment env) {
 }
 
 ApiTokenSecretPair generate_secret(const Authid& id) {
-  std::string secret = sys::read_file("/proc/sys/kernel/random/uuid");
-  secret.pop_back();  // the line feed
+  std::string secret = sys::random_uuid();
   access_control::token_secrets().set(id.to_string(), secret);
   return {id, std::move(secret)};
 }

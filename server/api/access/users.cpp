@@ -7,6 +7,7 @@
 #include "server/api/access/account.hpp"
 #include "server/api/access/tokens.hpp"
 #include "server/auth/realms.hpp"
+#include "tfa/entries.hpp"
 
 using namespace router;
 using namespace schema;
@@ -165,6 +166,7 @@ void update_user(UpdateUser parameters, RpcEnvironment env) {
 void delete_user(DeleteUser parameters, RpcEnvironment) {
   const Userid& id = parameters.userid;
   auto users_lock = user_config.lock(), acl_lock = access_control::acl_config.lock();
+  auto factors_lock = tfa::tfa_config.lock();
   auto [users, digest] = user_config.read();
   config::check_digest(parameters.digest, digest);
   if (!users.remove(id.to_string())) throw Error("user '{}' does not exist.", id.to_string());
@@ -188,6 +190,12 @@ void delete_user(DeleteUser parameters, RpcEnvironment) {
   for (const ApiToken& token : tokens) access_control::token_secrets().remove(token.tokenid.to_string());
   new_users.replace();
   new_acl.replace();
+  try {
+    tfa::remove_user(id.to_string());  // last: as long as the account is there, its second factor protects it
+  } catch (const std::exception&) {
+    logging::error("error updating TFA config after deleting user {}: {}", id.to_string(),
+                   chain(std::current_exception()));
+  }
 }
 
 }  // namespace

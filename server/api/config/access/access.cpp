@@ -1,11 +1,13 @@
 // The configuration of realms and second factors.
 #include "server/api/config/access/access.hpp"
 
+#include "server/api/config/access/tfa.hpp"
+
 using namespace router;
 
 namespace api {
 
-static constexpr std::array<Subdirectory, 0> kDirectories{};
+static constexpr auto kDirectories = subdirectories({{"tfa", &config_tfa}});
 
 constinit const Router config_access{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
