@@ -14,7 +14,7 @@ import pytest
 from websockets.client import connect
 from websockets.exceptions import InvalidStatusCode
 
-from tests.console import login_headers, stand_in, wait_for
+from tests.console import login_headers, sign_ticket, stand_in, wait_for
 
 LOCAL = "nodes/localhost"
 WINDOWS = struct.Struct(">BHHH")
@@ -81,6 +81,29 @@ def running(console) -> list[str]:
     return [task["upid"] for task in console.client().get(f"{LOCAL}/tasks", running=1)]
 
 
+def test_a_reload_keeps_terminals_and_a_stop_ends_them(console, paths):
+    async def use() -> None:
+        async with terminal(console, LOCAL) as shell:
+            await shell.read_until("ready:")
+            for name in "priv", "api":
+                before = console.pid(name)
+                os.kill(before, signal.SIGHUP)
+                wait_for(lambda: console.pid(name) != before, 20)
+            wait_for(console._answers)
+            await shell.type("echo $((6 * 7))\n")
+            await shell.read_until("42")
+        async with terminal(console, LOCAL) as shell:
+            await shell.read_until("ready:")
+            start = time.monotonic()
+            await asyncio.to_thread(console.stop)
+            await shell.websocket.wait_closed()
+            assert time.monotonic() - start < 10
+    try:
+        asyncio.run(use())
+    finally:
+        console.start()
+
+
 def test_shells_take_keys_and_sizes_and_end_from_either_side(console, paths):
     async def use(path: str) -> None:
         async with terminal(console, path) as shell:
@@ -115,6 +138,8 @@ def test_a_ticket_opens_one_terminal_for_its_user(console, paths):
                 assert refusal(other, port, ticket) == 400
         if path == LOCAL:
             assert refusal(path, port + 1, ticket) == 400
+            expired = sign_ticket(f"ZEKTERM::{int(time.time()) - 7300:08X}", f"root@pam/system{port}")
+            assert refusal(path, port, expired) == 400
             asyncio.run(use_up(port, ticket, started["user"]))
     assert client.request("POST", f"{LOCAL}/termproxy", {}, headers=login_headers("ann@zek")).json["message"] == \
         "only pam users can use the console"
@@ -138,26 +163,3 @@ async def use_up(port: int, ticket: str, user: str) -> None:
     with pytest.raises(ConnectionRefusedError):
         await asyncio.open_connection("localhost", port)
     writer.close()
-
-
-def test_a_reload_keeps_terminals_and_a_stop_ends_them(console, paths):
-    async def use() -> None:
-        async with terminal(console, LOCAL) as shell:
-            await shell.read_until("ready:")
-            for name in "priv", "api":
-                before = console.pid(name)
-                os.kill(before, signal.SIGHUP)
-                wait_for(lambda: console.pid(name) != before, 20)
-            wait_for(console._answers)
-            await shell.type("echo $((6 * 7))\n")
-            await shell.read_until("42")
-        async with terminal(console, LOCAL) as shell:
-            await shell.read_until("ready:")
-            start = time.monotonic()
-            await asyncio.to_thread(console.stop)
-            await shell.websocket.wait_closed()
-            assert time.monotonic() - start < 10
-    try:
-        asyncio.run(use())
-    finally:
-        console.start()
