@@ -122,8 +122,7 @@ def test_shells_take_keys_and_sizes_and_end_from_either_side(console, paths):
     wait_for(lambda: not running(console))
 
 
-def test_a_ticket_opens_one_terminal_for_its_user(console, paths):
-    client = console.client()
+def test_a_ticket_opens_one_terminal_for_its_user(client, paths):
     client.post("access/users", userid="ann@zek", password="secret-ann")
     client.put("access/acl", **{"auth-id": "ann@zek", "path": "/", "role": "Administrator"})
     for path in paths:
