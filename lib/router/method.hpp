@@ -1,8 +1,7 @@
 // An API method is a typed function and a constant that names it:
 //
-//   static Async<std::vector<Remote>> list_remotes(ListRemotes parameters, RpcEnvironment env);  // waits on the
-//   network static void update_notes(UpdateNotes parameters, RpcEnvironment env);                        // plain: may
-//   block
+//   static Async<std::vector<Remote>> list_remotes(ListRemotes parameters, RpcEnvironment env);  // waits
+//   static void update_notes(UpdateNotes parameters, RpcEnvironment env);                        // plain: may block
 //
 //   constexpr ApiMethod kList = api_method<list_remotes>({.description = "List all remotes.", .access = &anybody});
 //
@@ -166,9 +165,22 @@ constexpr const schema::Schema* result_schema() {
 
 }  // namespace detail
 
+// Every {name} in the path of a privilege is a parameter of the method.
+constexpr void check_names(const Permission& access, const schema::Schema& parameters) {
+  for (const Permission& inner : access.inner) check_names(inner, parameters);
+  if (access.kind != Permission::Kind::privilege) return;
+  const auto& properties = std::get<schema::ObjectSchema>(parameters.kind).properties;
+  for (std::size_t at = 0; (at = access.name.find('{', at)) != access.name.npos; ++at) {
+    const std::string_view name = access.name.substr(at + 1, access.name.find('}', at) - at - 1);
+    if (std::ranges::find(properties, name, &schema::SchemaPropertyEntry::name) == properties.end())
+      throw "the permission names a parameter that the method does not have";
+  }
+}
+
 template <auto Function>
 constexpr ApiMethod api_method(MethodOptions options) {
   using S = detail::Signature<decltype(Function)>;
+  check_names(*options.access, schema::describe<typename S::Parameters>::record.schema);
   return {.description = options.description,
           .parameters = &schema::describe<typename S::Parameters>::record.schema,
           .returns = detail::result_schema<typename S::Result>(),
