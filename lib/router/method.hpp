@@ -16,12 +16,7 @@
 
 namespace router {
 
-struct NoParameters {
-  static constexpr auto fields() {
-    using namespace schema;
-    return Fields<>{};
-  }
-};
+using NoParameters = schema::Nothing;
 
 // Records that are made while the answer is sent: as a JSON text sequence where the client takes one, else as a list.
 class RecordSource {
