@@ -85,8 +85,9 @@ class TextVerifier {
     };
     std::vector<std::string_view> seen;  // sorted
     seen.reserve(8);
-    for (PropertyEntries entries(schema, text); entries.next();) {
-      if (!entries.property && !additional_properties(schema)) {
+    PropertyEntries entries(schema, text);
+    while (entries.next()) {
+      if (!entries.property && !additional_properties(*entries.schema())) {
         errors.push_error(below(entries.key), "schema does not allow additional properties");
         continue;
       }
@@ -99,7 +100,7 @@ class TextVerifier {
       if (entries.property) record(below(entries.key), *entries.property->schema, entries.value);
     }
     std::set<std::string_view> missing;
-    for (const SchemaPropertyEntry* property : iter_properties(schema))
+    for (const SchemaPropertyEntry* property : iter_properties(*entries.schema()))
       if (!property->optional && !std::ranges::binary_search(seen, property->name)) missing.insert(property->name);
     for (std::string_view name : missing) errors.push_error(below(name), "property is missing and it is not optional");
   }

@@ -51,28 +51,40 @@ void PropertySplitter::take_quoted(std::string_view text) {
   rest_ = after.empty() ? after : after.substr(1);
 }
 
+PropertyEntries::PropertyEntries(const Schema& schema, std::string_view text) : schema_(&schema), splitter_(text) {
+  const auto* one_of = schema.as<OneOfSchema>();
+  if (!one_of) return;
+  tag_ = &one_of->type_property;
+  for (PropertySplitter entries(text); entries.next();)
+    if (entries.key == tag_->name)
+      if (const Schema* kind = find_one_of_variant(*one_of, entries.value); kind && kind->is_object_like())
+        schema_ = kind;
+}
+
+void PropertyEntries::find_property() { property = tag_ && key == tag_->name ? tag_ : lookup_property(*schema_, key); }
+
 bool PropertyEntries::next() {
   if (const KeyAliasInfo* alias = std::exchange(pending_alias_, nullptr)) {
     key = alias->alias;
     value = splitter_.value;
-    property = lookup_property(schema_, key);
+    find_property();
     return true;
   }
   if (!splitter_.next()) return false;
   value = splitter_.value;
   if (splitter_.key) {
     key = *splitter_.key;
-    const KeyAliasInfo* alias = key_alias_info(schema_);
+    const KeyAliasInfo* alias = key_alias_info(*schema_);
     if (alias && std::ranges::binary_search(alias->values, key)) {
       value = key;
       key = alias->key_alias;
       pending_alias_ = alias;
     }
   } else {
-    key = default_key(schema_);
+    key = default_key(*schema_);
     if (key.empty()) throw Error("value without key, but schema does not define a default key");
   }
-  property = lookup_property(schema_, key);
+  find_property();
   return true;
 }
 

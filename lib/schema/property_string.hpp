@@ -28,20 +28,24 @@ class PropertySplitter {
   std::string unescaped_;
 };
 
-// The same entries seen through their schema: the default key and the key alias are put in.
+// The same entries seen through their schema: the default key and the key alias are put in. Of a record that exists in
+// several kinds, the schema is that of the kind which the text names.
 class PropertyEntries {
  public:
-  PropertyEntries(const Schema& schema, std::string_view text) : schema_(schema), splitter_(text) {}
+  PropertyEntries(const Schema& schema, std::string_view text);
 
   std::string_view key, value;
   const SchemaPropertyEntry* property = nullptr;  // null for a key that the schema does not know
 
-  const Schema* schema() const { return &schema_; }
+  const Schema* schema() const { return schema_; }
 
   bool next();
 
  private:
-  const Schema& schema_;
+  void find_property();
+
+  const Schema* schema_;
+  const SchemaPropertyEntry* tag_ = nullptr;  // names the kind
   PropertySplitter splitter_;
   const KeyAliasInfo* pending_alias_ = nullptr;  // the value of the last entry is still to come
 };

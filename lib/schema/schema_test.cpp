@@ -243,7 +243,18 @@ TEST(PropertyStrings, HoldMapsUnionsAndLists) {
   auto filesystem = [&](std::string_view text) { return keep.template operator()<Filesystem>(text); };
   EXPECT_EQ(filesystem(R"(disks="a,b",raid=x,kind=zfs)"), R"("kind=zfs,raid=x,disks=\"a,b\"")");
   EXPECT_EQ(filesystem("maxroot=1"), "missing field `kind`");
-  EXPECT_EQ(filesystem("kind=zfs,raid=x,maxroot=1"), "unknown field `maxroot`, expected `raid` or `disks`");
+  EXPECT_EQ(filesystem("kind=zfs,raid=x,maxroot=1"), "unknown key \"maxroot\"");
+
+  auto check = [](std::string_view text) {
+    return outcome([&] {
+      verify_text_by_schema(*schema_of<Filesystem>(), text);
+      return "";
+    });
+  };
+  EXPECT_EQ(check("maxroot=5,kind=ext4"), "");  // what other kinds require is not missed
+  EXPECT_EQ(check("kind=ext4,raid=x"),
+            "parameter verification failed - 'raid': schema does not allow additional properties");
+  EXPECT_EQ(check("kind=zfs"), "parameter verification failed - 'raid': property is missing and it is not optional");
 }
 
 TEST(PropertyStrings, BecomeValues) {
