@@ -140,6 +140,8 @@ def test_the_cluster_is_shown_as_it_tells(client, east):
     ("GET", "west/nodes", 400, "connection failed: "),
     ("GET", "east/cluster-status?target-endpoint=127.0.0.1", 400, "127.0.0.1 not configured for remote"),
     ("POST", "east/qemu/99/start", 404, "no such vmid"),
+    ("GET", "east/nodes/node1/network?interface-type=warp", 400,
+     "parameter verification failed - 'interface-type': value 'warp' is not defined in the enumeration."),
     ("POST", "north/qemu/4294967296/start", 400, "invalid value: integer `4294967296`, expected u32"),
     ("GET", f"east/tasks/north!{UPID}/status", 400, "remote 'east' does not match remote in upid ('north')"),
     ("GET", f"north/tasks/dqz:north!{UPID}/status", 400, "upid does not belong to a vxq remote"),

@@ -179,10 +179,10 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
         "word": [{"id": "qemu/1", "type": "qemu", "vmid": "many"}],
         "nan": [{"id": "node/n", "type": "node", "cpu": float("nan")}],
         "infinite": b'{"success":1,"data":[{"id":"node/n","type":"node","cpu":1e999}]}',
-        "large": [{"id": "storage/n/s", "type": "storage", "maxdisk": 2**64}],
     }
     strange = [{"id": "quark/1", "type": "quark"}, {"id": "\n", "type": "lxc", "vmid": 1, "status": "tired"},
-               {"id": "node/n", "type": "node", "node": "n", "cpu": 1e308, "maxcpu": 1e308, "maxmem": -1}]
+               {"id": "node/n", "type": "node", "node": "n", "cpu": 1e308, "maxcpu": 1e308, "maxmem": -1},
+               {"id": "storage/n/s", "type": "storage", "maxdisk": 2**64}]
     liars = [simulation.cluster(name) for name in [*lies, "strange"]]
     dead, silent = simulation.cluster("dead"), simulation.cluster("silent")
     hanging = simulation.backup_server("hanging")
@@ -195,7 +195,7 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
     hanging.faults["* GET status/datastore-usage"] = hang
 
     everything |= dict.fromkeys(lies, "api returned unexpected data - failed to parse api response")
-    everything |= {"strange": "guest/1 node/n", "silent": "the remote doesn't answer",
+    everything |= {"strange": "guest/1 node/n storage/n/s", "silent": "the remote doesn't answer",
                    "hanging": "the remote doesn't answer"}
     for most_seconds in (15, 5, 5):  # only the first who asks waits long for the silent ones
         start = time.monotonic()

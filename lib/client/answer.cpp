@@ -1,6 +1,7 @@
 #include "client/answer.hpp"
 
 #include "client/client_error.hpp"
+#include "logging/log.hpp"
 
 using namespace schema;
 
@@ -52,15 +53,17 @@ namespace {
   throw ClientError(ClientError::BadApi, fmt::format("api returned unexpected data - {}", reason));
 }
 
-RawApiResponse read_envelope(std::string_view body, detail::Target target, std::string_view failure) {
+RawApiResponse read_envelope(const CollectedResponse& answer, detail::Target target, std::string_view failure) {
   RawApiResponse response{.data = {target}};
   try {
-    json::TextReader in(body);
+    json::TextReader in(answer.body);
+    in.foreign = true;
     const json::Token token = in.take();
     if (token.kind != json::Token::object) in.refuse_type(token, "struct RawApiResponse");
     schema::ValueCodec<RawApiResponse>::read(in, token, response);
     in.finish();
-  } catch (const Error&) {
+  } catch (const Error& error) {
+    logging::error("unexpected answer of {}: {:.500}", answer.url, error.message());
     throw ClientError::with_cause(ClientError::BadApi, fmt::format("api returned unexpected data - {}", failure));
   }
   return response;
@@ -84,7 +87,7 @@ void check_content_type(const std::optional<std::string>& type) {
 
 void detail::decode(const CollectedResponse& response, Target target) {
   check_content_type(response.content_type);
-  RawApiResponse envelope = read_envelope(response.body, target, "failed to parse api response");
+  RawApiResponse envelope = read_envelope(response, target, "failed to parse api response");
   check_success(envelope);
   if (!envelope.data.given) {
     const JsonValue null;
@@ -100,7 +103,7 @@ void detail::decode(const CollectedResponse& response, Target target) {
 
 void decode_empty_api_response(const CollectedResponse& response) {
   JsonValue value;
-  const auto envelope = read_envelope(response.body, detail::target_of(value), "unexpected api response");
+  const auto envelope = read_envelope(response, detail::target_of(value), "unexpected api response");
   if (envelope.data.given) throw ClientError(ClientError::UnexpectedData, "api unexpectedly returned data");
   check_success(envelope);
 }

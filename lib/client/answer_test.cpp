@@ -68,6 +68,21 @@ TEST(Answer, GivesTheDataOrSaysWhyNot) {
   EXPECT_EQ(decode<Guest>(R"({"status":1000,"message":""})"), "api error (status = 400: )");
 }
 
+TEST(Answer, HoldsWholeNumbersHoweverTheyAreWritten) {
+  const auto number = [](auto type, std::string text) {
+    return decode<decltype(type)>(fmt::format(R"({{"success":1,"data":{}}})", text));
+  };
+  const std::string bad = "api returned unexpected data - failed to parse api response";
+  for (const char* text : {"5", "5.0", "0.5e1", "\"5.0\""}) {
+    EXPECT_EQ(number(std::uint32_t(), text), "5") << text;
+    EXPECT_EQ(number(std::int64_t(), text), "5") << text;
+  }
+  EXPECT_EQ(number(std::int64_t(), "-1e+12"), "-1000000000000");
+  EXPECT_EQ(number(std::int64_t(), "9223372036854775808"), "9223372036854775807");
+  EXPECT_EQ(number(std::uint64_t(), "1e+30"), "18446744073709551615");
+  for (const char* text : {"5.5", "4294967296", "1e+12", "-1"}) EXPECT_EQ(number(std::uint32_t(), text), bad) << text;
+}
+
 TEST(Answer, MayBeNothing) {
   EXPECT_EQ(decode_empty(R"({"data":null,"success":1})"), "done");
   EXPECT_EQ(decode_empty(R"({"data":"","success":0})"), "api unexpectedly returned data");

@@ -93,8 +93,11 @@ Async<http::Response> ApiClient::send(http::Request request) {
 }
 
 Async<CollectedResponse> ApiClient::collect(http::Request request) {
+  CollectedResponse collected{.url = request.target.substr(0, request.target.find('?'))};
   http::Response response = co_await send(std::move(request));
-  CollectedResponse collected{.status = response.status};
+  collected.status = response.status;
+  for (const auto& [name, value] : response.headers)
+    if (text::equals_ignoring_case(name, "Set-Cookie")) collected.cookies.push_back(value.substr(0, value.find(';')));
   if (response.headers.find("Content-Type")) {
     const std::string* type = response.headers.text("Content-Type");
     if (!type) throw ClientError(ClientError::BadApi, "bad Content-Type header");
@@ -139,7 +142,7 @@ Async<std::shared_ptr<ApiClient>> log_in(RemoteKind kind, NodeAddress node, std:
   try {
     const auto response = co_await nobody.call("POST", "/api2/json/access/ticket",
                                                ticket_request(userid, std::move(password), kind.new_login_format));
-    co_return std::make_shared<ApiClient>(kind, std::move(node), ticket_authentication(userid, response.body));
+    co_return std::make_shared<ApiClient>(kind, std::move(node), ticket_authentication(userid, response));
   } catch (const TicketError&) {
     throw with_context("authentication failed");
   } catch (const ClientError& error) {

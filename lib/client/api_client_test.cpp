@@ -24,9 +24,18 @@ Response answer_login(std::string body) {
                               kTicket)};
 }
 
+Response answer_login_with_cookie() {
+  return {.headers = {{"Set-Cookie", "lang=en"}, {"Set-Cookie", "__Host-VXQAuthCookie=a%3Ab; Secure; HttpOnly"}},
+          .body = R"({"data":{"username":"eve@pam","ticket-info":"VXQ:eve@pam:6789ABCD::ticketinfo",)"
+                  R"("CSRFPreventionToken":"csrf"}})"};
+}
+
 Async<Response> answer(Request request) {
   const auto path = request.path();
-  if (path == "/api2/json/access/ticket") co_return answer_login((co_await request.body.read_all(1000)).value());
+  if (path == "/api2/json/access/ticket") {
+    const std::string body = (co_await request.body.read_all(1000)).value();
+    co_return body.contains("eve@pam") ? answer_login_with_cookie() : answer_login(body);
+  }
   if (path == "/hang") co_await async::sleep(1h);
   if (path == "/401") co_return Response{.status = 401, .body = R"({"message":"never read"})"};
   if (path == "/500") co_return Response{.status = 500, .body = R"({"message":"out of memory"})"};
@@ -71,9 +80,9 @@ class ApiClientTest : public testing::Test {
       co_return error.message();
     }
   }
-  static Async<std::string> log_in_with(NodeAddress node, std::string password) {
+  static Async<std::string> log_in_with(NodeAddress node, std::string password, std::string user = "root@pam") {
     try {
-      const auto client = co_await log_in(kVxq, std::move(node), "root@pam", std::move(password));
+      const auto client = co_await log_in(kVxq, std::move(node), std::move(user), std::move(password));
       co_return co_await call(*client, "GET", "/x");
     } catch (const std::exception& error) {
       co_return error.what();
@@ -98,6 +107,7 @@ TEST_F(ApiClientTest, ProvesWhoItIs) {
     EXPECT_THAT(co_await log_in_with(node, "right"),
                 testing::AllOf(HasSubstr(fmt::format("\nCookie: VXQAuthCookie={}\n", kTicket)),
                                HasSubstr("\nCSRFPreventionToken: csrf\n")));
+    EXPECT_THAT(co_await log_in_with(node, "right", "eve@pam"), HasSubstr("\nCookie: __Host-VXQAuthCookie=a%3Ab\n"));
     EXPECT_EQ(co_await log_in_with(node, "wrong"), "authentication failed");
     EXPECT_EQ(co_await log_in_with(node, "factor"), "two factor auth not supported");
   });

@@ -10,6 +10,8 @@ struct CollectedResponse {
   int status = 200;
   std::optional<std::string> content_type;
   std::string body;
+  std::string url = {};                   // that answered, without its query
+  std::vector<std::string> cookies = {};  // that it set, as "name=value"
 };
 
 class ApiRequester {

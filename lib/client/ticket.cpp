@@ -96,8 +96,8 @@ std::string ticket_request(std::string userid, std::string password, bool new_fo
                                                     .username = std::move(userid)});
 }
 
-http::Headers ticket_authentication(std::string_view userid, std::string_view answer) {
-  const auto response = read(answer);
+http::Headers ticket_authentication(std::string_view userid, const CollectedResponse& answer) {
+  const auto response = read(answer.body);
   if (!response) throw TicketError("bad ticket response: missing response data");
   check_user(userid, response->username);
   const auto& text = response->ticket ? response->ticket : response->ticket_info;
@@ -109,6 +109,8 @@ http::Headers ticket_authentication(std::string_view userid, std::string_view an
 
   http::Headers headers;
   if (!text->ends_with(kInfo)) headers.add("Cookie", fmt::format("{}AuthCookie={}", ticket.product, *text));
+  for (const std::string& cookie : answer.cookies)
+    if (!response->ticket && cookie.contains("AuthCookie=")) headers.set("Cookie", cookie);
   headers.add("CSRFPreventionToken", *response->csrf_token);
   return headers;
 }

@@ -40,6 +40,7 @@ TextReader::TextReader(std::string_view text)
 Error TextReader::error(std::string message) const {
   std::string_view before(begin_, position_);
   std::size_t line_start = before.rfind('\n') + 1;  // npos + 1 is 0
+  if (foreign && !member.empty()) message += fmt::format(" near `{}`", member);
   return Error("{} at line {} column {}", message, std::ranges::count(before, '\n') + 1, before.size() - line_start);
 }
 

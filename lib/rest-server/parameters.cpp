@@ -12,6 +12,28 @@ namespace {
 
 constexpr std::size_t kMostBodyBytes = 512 * 1024 - 1;
 
+// Remotes may answer with words of tomorrow, but our callers choose among those known today.
+JsonValue check_words(const schema::Schema& schema, JsonValue parameters) {
+  schema::ParameterError errors;
+  for (const auto& [name, value] : parameters.items()) {
+    const auto* property = schema::lookup_property(schema, name);
+    if (!property) continue;
+    const auto* list = property->schema->as<schema::ArraySchema>();
+    const auto* word = (list ? list->items : property->schema)->as<schema::StringSchema>();
+    if (!word || !word->skip_format_check) continue;
+    schema::StringSchema strict = *word;
+    strict.skip_format_check = false;
+    try {
+      for (const JsonValue& one : list ? value : JsonValue::array({value}))
+        schema::check_string_constraints(strict, one.get_ref<const std::string&>());
+    } catch (const Error& error) {
+      errors.push_error(name, error.message());
+    }
+  }
+  errors.throw_if_any();
+  return parameters;
+}
+
 JsonValue parse_form(const schema::Schema& schema, std::string_view body, const http::Request& request,
                      const router::PathParameters& path) {
   schema::TextPairs pairs = text::parse_form(body);
@@ -19,7 +41,7 @@ JsonValue parse_form(const schema::Schema& schema, std::string_view body, const 
     if (pair.first != "_dc") pairs.push_back(std::move(pair));  // browsers add it so that nothing answers from a cache
   for (const auto& parameter : path)  // a directory's index has no use for those of the directories above
     if (schema::lookup_property(schema, parameter.first)) pairs.push_back(parameter);
-  return schema::parse_query_parameters(schema, pairs, true);
+  return check_words(schema, schema::parse_query_parameters(schema, pairs, true));
 }
 
 JsonValue parse_json(const schema::Schema& schema, std::string_view body, const router::PathParameters& path) {
@@ -30,7 +52,7 @@ JsonValue parse_json(const schema::Schema& schema, std::string_view body, const 
       if (const auto* property = schema::lookup_property(schema, name))
         value[name] = schema::parse_simple_value(*property->schema, text);
   schema::verify_json_object(schema, value);
-  return value;
+  return check_words(schema, std::move(value));
 }
 
 }  // namespace

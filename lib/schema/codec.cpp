@@ -52,16 +52,33 @@ void read_flag(Reader& in, const Token& token, bool& value) {
   }
 }
 
+// However other systems write a whole number. Only counters are capped: of a guest's id, that would make another guest.
+template <class T>
+bool read_foreign_integer(const Token& token, T& value) {
+  constexpr bool is_counter = sizeof(T) == 8;
+  double number = token.kind == Token::floating           ? token.number
+                  : token.kind == Token::unsigned_integer ? static_cast<double>(token.unsigned_value)
+                                                          : std::nan("");
+  if (std::trunc(number) != number || number < static_cast<double>(std::numeric_limits<T>::min())) return false;
+  bool fits = number < std::ldexp(1.0, std::numeric_limits<T>::digits);
+  if (fits || is_counter) value = fits ? static_cast<T>(number) : std::numeric_limits<T>::max();
+  return fits || is_counter;
+}
+
 template <class T>
 void read_integer(Reader& in, const Token& token, T& value) {
   Token number = token;
-  if (in.lenient && token.kind == Token::string)
-    if (auto parsed = text::to_integer(token.text)) number = Token::of(*parsed);
+  if (in.lenient && token.kind == Token::string) {
+    if (auto parsed = text::to_integer(token.text))
+      number = Token::of(*parsed);
+    else if (auto other = in.foreign ? text::to_number(token.text) : std::nullopt)
+      number = Token::of(*other);
+  }
   if (number.kind == Token::unsigned_integer && std::in_range<T>(number.unsigned_value)) {
     value = static_cast<T>(number.unsigned_value);
   } else if (number.kind == Token::signed_integer && std::in_range<T>(number.signed_value)) {
     value = static_cast<T>(number.signed_value);
-  } else {
+  } else if (!in.foreign || !read_foreign_integer(number, value)) {
     refuse_integer(in, number, kTypeName<T>);
   }
 }

@@ -14,6 +14,7 @@ using json::Token;
 void read_member(Reader& in, const Record& record, const Field& field, void* object) {
   in.lenient = field.lenient_member.value_or(record.options.lenient);
   in.optional = field.presence == Presence::optional;
+  in.member = field.name;
   Token token = in.take();
   field.codec->read(in, token, field.member(object));
 }

@@ -65,17 +65,18 @@ Async<Written<std::vector<RemoteResources>>> list_resources(ListResources parame
   })};
 }
 
-// A sum stays a number, whatever one remote claims.
+// Sums stay numbers, whatever one remote claims.
 void add(double& sum, double value) {
   if (std::isfinite(sum + value)) sum += value;
 }
+void add(std::uint64_t& sum, std::uint64_t value) { sum += std::min(value, UINT64_MAX - sum); }
 void add(CpuStatistics& statistics, const auto& node) {
   add(statistics.used, node.cpu * node.maxcpu);
   add(statistics.max, node.maxcpu);
 }
 void add(UsageStatistics& statistics, std::uint64_t total, std::uint64_t used) {
-  statistics.total += total;
-  statistics.used += used;
+  add(statistics.total, total);
+  add(statistics.used, used);
 }
 void count(std::optional<std::uint64_t>& counter) { counter = counter.value_or(0) + 1; }
 
