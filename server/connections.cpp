@@ -50,20 +50,29 @@ class MappedHosts : public client::Reachability {
   const std::string remote_;
 };
 
-// The clients of one remote, made for this configuration.
-struct Connection {
-  std::string configuration;
+// What a connection depends on.
+struct Configuration {
+  explicit Configuration(const Remote& of)
+      : remote(schema::write_json(of)), secrets(config::FileVersion::of(zek_config::shadow_file.path)) {}
+  bool operator==(const Configuration&) const = default;
+
+  std::string remote;
   config::FileVersion secrets;
+};
+
+// The clients of one remote.
+struct Connection {
+  Configuration configuration;
   std::vector<std::pair<std::string, std::shared_ptr<ApiClient>>> nodes;
   std::shared_ptr<client::ApiRequester> whole;
-  Clock::time_point last_used;
+  Clock::time_point last_used = Clock::now();
 };
 std::mutex mutex;
 std::map<std::string, std::shared_ptr<Connection>> connections;
 
-std::shared_ptr<Connection> make_connection(const Remote& remote) {
+std::shared_ptr<Connection> make_connection(const Remote& remote, Configuration configuration) {
   if (remote.nodes.empty()) throw Error("no nodes configured for remote");
-  auto connection = std::make_shared<Connection>();
+  auto connection = std::make_shared<Connection>(std::move(configuration));
   const http::Headers authentication = authentication_of(remote);
   std::vector<client::MultiClient::Node> nodes;
   for (const NodeUrl& node : remote.nodes) {
@@ -75,26 +84,32 @@ std::shared_ptr<Connection> make_connection(const Remote& remote) {
   return connection;
 }
 
-std::shared_ptr<Connection> find_connection(const Remote& remote) {
-  const auto now = Clock::now();
-  std::string configuration = schema::write_json(remote);
-  const auto secrets = config::FileVersion::of(zek_config::shadow_file.path);
-  {
-    std::lock_guard lock(mutex);
-    const auto found = connections.find(remote.id);
-    if (found != connections.end() && found->second->configuration == configuration &&
-        found->second->secrets == secrets) {
-      found->second->last_used = now;
-      return found->second;
-    }
-  }
-  auto made = make_connection(remote);
-  made->configuration = std::move(configuration);
-  made->secrets = secrets;
-  made->last_used = now;
+std::shared_ptr<Connection> find_connection(const std::string& id, const Configuration& configuration) {
   std::lock_guard lock(mutex);
-  std::erase_if(connections, [&](const auto& each) { return each.second->last_used < now - kUnused; });
-  return connections[remote.id] = std::move(made);
+  const auto found = connections.find(id);
+  if (found == connections.end() || found->second->configuration != configuration) return nullptr;
+  found->second->last_used = Clock::now();
+  return found->second;
+}
+
+void keep_connection(const std::string& id, std::shared_ptr<Connection> connection) {
+  std::lock_guard lock(mutex);
+  connections[id] = std::move(connection);
+}
+
+void drop_unused_connections() {
+  std::lock_guard lock(mutex);
+  std::erase_if(connections, [](const auto& each) { return each.second->last_used < Clock::now() - kUnused; });
+}
+
+std::shared_ptr<Connection> connect(const Remote& remote) {
+  Configuration configuration(remote);
+  auto connection = find_connection(remote.id, configuration);
+  if (connection) return connection;
+  drop_unused_connections();
+  connection = make_connection(remote, std::move(configuration));
+  keep_connection(remote.id, connection);
+  return connection;
 }
 
 }  // namespace
@@ -103,10 +118,10 @@ const client::RemoteKind& kind_of(const Remote& remote) {
   return remote.type == zek_config::RemoteType::vxq ? client::kVxq : client::kDqz;
 }
 
-std::shared_ptr<client::ApiRequester> connect_to_remote(const Remote& remote) { return find_connection(remote)->whole; }
+std::shared_ptr<client::ApiRequester> connect_to_remote(const Remote& remote) { return connect(remote)->whole; }
 
 std::shared_ptr<ApiClient> connect_to_endpoint(const Remote& remote, const std::optional<std::string>& endpoint) {
-  const auto connection = find_connection(remote);
+  const auto connection = connect(remote);
   if (!endpoint) return connection->nodes.front().second;
   for (const auto& [host, client] : connection->nodes)
     if (host == *endpoint) return client;

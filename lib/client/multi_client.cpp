@@ -6,6 +6,8 @@
 
 namespace client {
 
+static constexpr std::chrono::seconds kVersionTime(5);
+
 // A certificate that isn't accepted is no failure of the node: somebody must look at it.
 static bool node_failed(const ClientError& error) {
   const auto* tls = find_error<http::TlsError>(error.cause());
@@ -14,13 +16,11 @@ static bool node_failed(const ClientError& error) {
 }
 
 MultiClient::MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> known)
-    : nodes_(std::move(nodes)), known_(std::move(known)) {
-  current_ = choose(std::vector<bool>(nodes_.size()), known_->unreachable()).value().node;
-}
+    : nodes_(std::move(nodes)), known_(std::move(known)) {}
 
 Async<CollectedResponse> MultiClient::call(std::string method, std::string path, std::optional<std::string> body) {
   std::vector<bool> tried(nodes_.size());
-  Choice choice{current_};
+  Choice choice = choose(tried, co_await unreachable()).value();
   while (true) {
     const auto [node, doubtful] = choice;
     tried[node] = true;
@@ -42,12 +42,14 @@ Async<CollectedResponse> MultiClient::call(std::string method, std::string path,
       co_return std::move(*response);
     }
 
+    if (failure->kind == ClientError::TimedOut && co_await tells_version(node)) throw *failure;
+
     // Others shouldn't start on this node while its failure is being written down.
     std::size_t here = node, next = (node + 1) % nodes_.size();
     current_.compare_exchange_strong(here, next);
-    const auto unreachable = co_await report(node, false);
+    co_await report(node, false);
     logging::error("marking client {} as unreachable", nodes_[node].host);
-    const auto another = choose(tried, unreachable);
+    const auto another = choose(tried, co_await unreachable());
     if (another) current_.compare_exchange_strong(next, another->node);
     const bool goes_on = another && (method == "GET" || failure->kind == ClientError::Connect);
     logging::error("client error on request {}, {} - {}", path, goes_on ? "trying another remote" : "giving up",
@@ -70,13 +72,32 @@ std::optional<MultiClient::Choice> MultiClient::choose(const std::vector<bool>& 
   return last_resort;
 }
 
-Async<std::set<std::string>> MultiClient::report(std::size_t node, bool reachable) const {
+Async<bool> MultiClient::tells_version(std::size_t node) const {
+  try {
+    co_await async::with_time_limit(kVersionTime, nodes_[node].client->call("GET", "/api2/extjs/version", {}));
+    co_return true;
+  } catch (const std::exception&) {
+    co_return false;
+  }
+}
+
+// No request fails because these can't be read or written.
+
+Async<std::set<std::string>> MultiClient::unreachable() const {
+  return async::blocking([known = known_] {
+    try {
+      return known->unreachable();
+    } catch (const std::exception&) {
+      return std::set<std::string>();
+    }
+  });
+}
+
+Async<void> MultiClient::report(std::size_t node, bool reachable) const {
   return async::blocking([known = known_, host = nodes_[node].host, reachable] {
     try {
       known->set_reachable(host, reachable);
-      return known->unreachable();
     } catch (const std::exception&) {
-      return std::set<std::string>();  // no request fails for it
     }
   });
 }

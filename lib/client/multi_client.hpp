@@ -28,7 +28,8 @@ class MultiClient final : public ApiRequester {
   MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> known);
 
   // Goes on to the next node when nothing was sent to this one, and with requests that only read also when no answer
-  // came. So nothing is done twice. Nodes known as unreachable are asked last.
+  // came. So nothing is done twice. Nodes known as unreachable are asked last. One that still tells its version passes
+  // calls on to others, of which one is silent: that ends the call.
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
 
  private:
@@ -37,11 +38,13 @@ class MultiClient final : public ApiRequester {
     bool doubtful = false;  // known as unreachable
   };
   std::optional<Choice> choose(const std::vector<bool>& tried, const std::set<std::string>& unreachable) const;
-  Async<std::set<std::string>> report(std::size_t node, bool reachable) const;
+  Async<bool> tells_version(std::size_t node) const;
+  Async<std::set<std::string>> unreachable() const;
+  Async<void> report(std::size_t node, bool reachable) const;
 
   const std::vector<Node> nodes_;
   const std::shared_ptr<Reachability> known_;
-  std::atomic<std::size_t> current_ = 0;  // where requests start
+  std::atomic<std::size_t> current_ = 0;  // where requests start, unless it is known as unreachable
 };
 
 }  // namespace client

@@ -22,15 +22,16 @@ struct Known : Reachability {
   std::set<std::string> hosts;
 };
 
-enum class Mood { answers, refuses, breaks, hangs, forbids, distrusted };
+enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids, distrusted };
 
 // Three nodes, a to c, and what each of them does with the calls that it gets.
 class MultiClientTest : public testing::Test {
  protected:
   struct Node : ApiRequester {
     Node(MultiClientTest& owner, std::string host) : test(owner), name(std::move(host)) {}
-    Async<CollectedResponse> call(std::string, std::string, std::optional<std::string>) override {
-      test.calls += name;
+    Async<CollectedResponse> call(std::string, std::string path, std::optional<std::string>) override {
+      if (path == "/api2/extjs/version" && test.moods[name] == Mood::passes_on) co_return CollectedResponse{};
+      if (path != "/api2/extjs/version") test.calls += name;
       switch (test.moods[name]) {
         case Mood::answers:
           co_return CollectedResponse{.body = name};
@@ -39,6 +40,7 @@ class MultiClientTest : public testing::Test {
         case Mood::breaks:
           throw ClientError(ClientError::Client, "broken by " + name);
         case Mood::hangs:
+        case Mood::passes_on:
           throw ClientError(ClientError::TimedOut, "no answer from " + name);
         case Mood::forbids:
           throw ClientError::api(403, name);
@@ -104,6 +106,12 @@ TEST_F(MultiClientTest, LeavesAnswersAndWrongCertificatesToItsCaller) {
   EXPECT_THAT(known->hosts, IsEmpty());
 }
 
+TEST_F(MultiClientTest, BlamesNoNodeForASilentOneBehindIt) {
+  moods = {{"a", Mood::passes_on}};
+  EXPECT_EQ(call(*make()), "a: no answer from a");
+  EXPECT_THAT(known->hosts, IsEmpty());
+}
+
 TEST_F(MultiClientTest, AsksNodesKnownAsUnreachableLast) {
   known->hosts = {"b"};
   const auto client = make();
@@ -112,7 +120,12 @@ TEST_F(MultiClientTest, AsksNodesKnownAsUnreachableLast) {
   EXPECT_THAT(known->hosts, ElementsAre("a", "c"));
   EXPECT_EQ(call(*client), "b: b");
 
-  moods["b"] = Mood::breaks;
+  known->hosts = {"b"};  // as others found
+  moods = {};
+  EXPECT_EQ(call(*client), "c: c");
+
+  known->hosts = {"a", "c"};
+  moods = {{"a", Mood::hangs}, {"b", Mood::breaks}, {"c", Mood::refuses}};
   EXPECT_EQ(call(*client), "bca: no answer from a");
   moods = {};
   EXPECT_EQ(call(*client).size(), 4u);  // starts with one of them all the same

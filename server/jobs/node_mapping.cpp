@@ -68,11 +68,11 @@ Async<void> update_node_mapping() {
   static State state;
   const auto [remotes, digest] = co_await async::blocking(zek_config::remotes_config);
   if (state.digest != digest) {
-    state.digest = digest;
     if (state.round) state.round->stop.set();
     state.round.reset();
     try {
       co_await async::blocking([remotes] { edit_remote_mapping_cache([&](auto& cache) { cache.follow(remotes); }); });
+      state.digest = digest;
     } catch (const Error& error) {
       logging::error("error updating remote node cache: {}", error.message());
     }
