@@ -119,7 +119,13 @@ auto run_on_all_nodes(std::vector<zek_config::Remote> remotes, Call call) {
   return detail::run_on_all_nodes(std::move(remotes), std::move(call), list_node_names);
 }
 
-// The same, once for each remote; the node is "localhost".
+// The same for the nodes of one remote. Those who ask several share the permits of `all`.
+template <class Call>
+Async<RemoteResult<detail::Answer<Call>>> run_on_nodes(zek_config::Remote remote, Call call, async::Semaphore all) {
+  co_return co_await detail::call_all_nodes(call, list_node_names, remote, all);
+}
+
+// The same as the first, once for each remote; the node is "localhost".
 template <class Call>
 Async<FetchResults<NodeResult<detail::Answer<Call>>>> run_on_all_remotes(std::vector<zek_config::Remote> remotes,
                                                                          Call call) {

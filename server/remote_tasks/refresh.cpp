@@ -5,6 +5,7 @@
 #include "server/connections.hpp"
 #include "server/parallel_fetcher.hpp"
 #include "server/remote_tasks/task_cache.hpp"
+#include "server/shared_names.hpp"
 #include "sys/directory.hpp"
 #include "sys/time.hpp"
 
@@ -18,10 +19,9 @@ using zek_config::Remote, zek_config::Remotes;
 
 constexpr std::uint64_t kMostTasks = 5000;       // of one node at a time
 constexpr std::int64_t kFirstFetch = 7 * 86400;  // how far back a new node is asked
-constexpr std::size_t kPollsAtOnce = 20;
+constexpr auto kPatience = 10s;                  // of a pass with its remotes; those that are silent go on behind it
 
-enum class TrackedTaskOutcome : std::uint8_t { running, finished, poll_failed, remote_removed };
-using Outcomes = std::map<RemoteUpid, TrackedTaskOutcome>;
+enum class TrackedTaskOutcome : std::uint8_t { running, finished, poll_failed };
 
 class Timer {
  public:
@@ -52,33 +52,16 @@ Async<bool> has_ended(Remote remote, RemoteUpid task) {
   co_return status.exitstatus.has_value();
 }
 
-Async<TrackedTaskOutcome> poll_tracked_task(std::optional<Remote> remote, RemoteUpid task, async::Semaphore polls) {
+Async<TrackedTaskOutcome> poll_tracked_task(Remote remote, RemoteUpid task, async::Semaphore polls) {
   using enum TrackedTaskOutcome;
   const auto permit = co_await polls.acquire();
-  if (!remote) {
-    logging::info("remote {} does not exist any more, dropping tracked task", task.remote);
-    co_return remote_removed;
-  }
   logging::debug("polling tracked task {}", task.to_string());
   try {
-    co_return co_await has_ended(std::move(*remote), task) ? finished : running;
+    co_return co_await has_ended(std::move(remote), task) ? finished : running;
   } catch (const Error& error) {
     logging::error("could not get status from remote: {}", chain(error));
     co_return poll_failed;
   }
-}
-
-Async<Outcomes> poll_tracked_tasks(std::set<RemoteUpid> tasks, const Remotes& remotes) {
-  const async::Semaphore polls(kPollsAtOnce);
-  std::vector<Async<TrackedTaskOutcome>> members;
-  for (const RemoteUpid& task : tasks) {
-    const Remote* remote = remotes.find(task.remote);
-    members.push_back(poll_tracked_task(remote ? std::optional(*remote) : std::nullopt, task, polls));
-  }
-  const auto results = co_await async::all(std::move(members));
-  Outcomes outcomes;
-  for (auto result = results.begin(); const RemoteUpid& task : tasks) outcomes.emplace(task, (result++)->value());
-  co_return outcomes;
 }
 
 // What the nodes list.
@@ -102,41 +85,35 @@ Async<std::vector<TaskCacheItem>> fetch_node_tasks(Remote remote, std::string no
   co_return tasks;
 }
 
-struct RemoteTasks {
-  FetchedTasks fetched;
-  std::set<std::string> failed;  // remotes that did not answer, or not for all nodes
-};
-
-Async<RemoteTasks> fetch_remote_tasks(std::vector<Remote> remotes, std::shared_ptr<const State> state) {
-  const std::int64_t first = sys::epoch_i64() - kFirstFetch;
-  auto results = co_await run_on_all_nodes(std::move(remotes), [=](Remote remote, std::string node) {
-    const std::int64_t since = state->cutoff(remote.id, node).value_or(first);
-    return fetch_node_tasks(std::move(remote), std::move(node), since);
-  });
-  RemoteTasks tasks;
-  for (auto& [remote, result] : results) {
-    if (!result.outcome) {
-      logging::error("could not fetch tasks from remote '{}': {}", remote, chain(result.outcome.error()));
-      tasks.failed.insert(remote);
-      continue;
-    }
-    for (auto& [node, listed, duration] : *result.outcome) {
-      if (listed) {
-        tasks.fetched.add(remote, node, std::move(*listed));
-      } else {
-        logging::error("could not fetch tasks from remote '{}', node {}: {}", remote, node, chain(listed.error()));
-        tasks.failed.insert(remote);
-      }
-    }
-  }
-  co_return tasks;
-}
-
 Async<void> add_to_cache(FetchedTasks fetched, std::set<RemoteUpid> settled) {
   if (fetched.empty() && settled.empty()) co_return;
   co_await async::blocking([fetched = std::move(fetched), settled = std::move(settled)] {
     add_tasks_to_cache(WritableTaskCache(), fetched, settled);
   });
+}
+
+// Takes in what the remote lists, and stops following the settled tasks whatever it says.
+Async<void> fetch_remote_tasks(Remote remote, std::shared_ptr<const State> state, async::Semaphore calls,
+                               std::set<RemoteUpid> settled = {}) {
+  const std::int64_t first = sys::epoch_i64() - kFirstFetch;
+  const auto results = co_await run_on_nodes(
+      remote,
+      [=](Remote of, std::string node) {
+        const std::int64_t since = state->cutoff(of.id, node).value_or(first);
+        return fetch_node_tasks(std::move(of), std::move(node), since);
+      },
+      calls);
+  FetchedTasks fetched;
+  if (!results) logging::error("could not fetch tasks from remote '{}': {}", remote.id, chain(results.error()));
+  if (results) {
+    for (const auto& [node, listed, duration] : *results) {
+      if (listed)
+        fetched.add(remote.id, node, *listed);
+      else
+        logging::error("could not fetch tasks from remote '{}', node {}: {}", remote.id, node, chain(listed.error()));
+    }
+  }
+  co_await add_to_cache(std::move(fetched), std::move(settled));
 }
 
 std::set<RemoteUpid> active_tasks() {
@@ -149,6 +126,49 @@ std::set<RemoteUpid> active_tasks() {
 
 std::shared_ptr<const State> read_state() { return std::make_shared<const State>(read_task_cache_state()); }
 
+// The job.
+
+SharedNames ended_tasks;       // those not known to run, until the next fetch from all remotes
+SharedNames followed_remotes;  // whose tasks are asked for right now
+
+// Where a task has ended, the remote is asked for its list.
+Async<void> follow_tasks(Remote remote, std::set<RemoteUpid> tasks, std::shared_ptr<const State> state,
+                         async::Semaphore calls) {
+  const async::Semaphore polls(kCallsAtOncePerRemote);
+  std::vector<Async<TrackedTaskOutcome>> members;
+  for (const RemoteUpid& task : tasks) members.push_back(poll_tracked_task(remote, task, polls));
+  const auto outcomes = co_await async::all(std::move(members));
+  bool any_finished = false;
+  for (auto outcome = outcomes.begin(); const RemoteUpid& task : tasks) {
+    if (**outcome == TrackedTaskOutcome::running)
+      ended_tasks.erase(task.to_string());
+    else
+      ended_tasks.insert(task.to_string());
+    any_finished |= **outcome++ == TrackedTaskOutcome::finished;
+  }
+  if (any_finished) co_await fetch_remote_tasks(std::move(remote), std::move(state), std::move(calls));
+}
+
+void log_failure(std::exception_ptr error) { logging::error("error when fetching remote tasks: {}", chain(error)); }
+
+Async<void> follow_once(Remote remote, std::set<RemoteUpid> tasks, std::shared_ptr<const State> state,
+                        async::Semaphore calls) {
+  const std::string id = remote.id;
+  if (!followed_remotes.insert(id)) co_return;  // it is silent
+  try {
+    co_await follow_tasks(std::move(remote), std::move(tasks), std::move(state), std::move(calls));
+  } catch (const std::exception&) {
+    log_failure(std::current_exception());
+  }
+  followed_remotes.erase(id);
+}
+
+Async<void> run_all(std::vector<Async<void>> members, async::Latch ended) {
+  for (const auto& result : co_await async::all(std::move(members)))
+    if (!result) log_failure(result.error());
+  ended.set();
+}
+
 }  // namespace
 
 Async<void> track_remote_task(RemoteUpid task) {
@@ -159,8 +179,12 @@ Async<void> track_remote_task(RemoteUpid task) {
 }
 
 Async<void> refresh_task_cache(std::vector<Remote> remotes) {
-  RemoteTasks tasks = co_await fetch_remote_tasks(std::move(remotes), co_await async::blocking(read_state));
-  co_await add_to_cache(std::move(tasks.fetched), {});
+  const auto state = co_await async::blocking(read_state);
+  const async::Semaphore calls(kCallsAtOnce);
+  std::vector<Async<void>> members;
+  for (Remote& remote : remotes) members.push_back(fetch_remote_tasks(std::move(remote), state, calls));
+  for (const auto& result : co_await async::all(std::move(members)))
+    if (!result) std::rethrow_exception(result.error());
 }
 
 void create_cache_directory() {
@@ -191,26 +215,38 @@ Async<void> follow_remote_tasks() {
   std::set<RemoteUpid> followed = state->tracked_tasks;
   const bool all_active = timers.active_poll.due();
   if (all_active) followed.merge(co_await async::blocking(active_tasks));
-  const Outcomes outcomes = co_await poll_tracked_tasks(std::move(followed), remotes);
   if (all_active) timers.active_poll.restart();
-
-  std::set<std::string> asked;  // remotes where something has ended
-  for (const auto& [task, outcome] : outcomes)
-    if (outcome == TrackedTaskOutcome::finished) asked.insert(task.remote);
   const bool all_remotes = timers.full_fetch.due();
   if (all_remotes) timers.full_fetch.restart();
-  std::vector<Remote> selected;
-  for (const auto& [id, remote] : remotes)
-    if (all_remotes || asked.contains(id)) selected.push_back(remote);
-  RemoteTasks tasks = co_await fetch_remote_tasks(std::move(selected), state);
 
-  // An ended task is followed on until its remote could list it.
+  std::map<std::string, std::set<RemoteUpid>> tasks;
   std::set<RemoteUpid> settled;
-  for (const auto& [task, outcome] : outcomes)
-    if (outcome != TrackedTaskOutcome::running &&
-        (outcome != TrackedTaskOutcome::finished || !tasks.failed.contains(task.remote)))
+  for (const RemoteUpid& task : followed) {
+    if (remotes.find(task.remote)) {
+      tasks[task.remote].insert(task);
+    } else {
+      logging::info("remote {} does not exist any more, dropping tracked task", task.remote);
       settled.insert(task);
-  co_await add_to_cache(std::move(tasks.fetched), std::move(settled));
+    }
+  }
+  co_await add_to_cache({}, std::move(settled));
+
+  const async::Semaphore calls(kCallsAtOnce), calls_for_all(kCallsAtOnce);
+  const std::set<std::string> ended = all_remotes ? ended_tasks.take() : std::set<std::string>();
+  std::vector<Async<void>> work;
+  for (const auto& [id, remote] : remotes) {
+    const std::set<RemoteUpid>& own = tasks[id];
+    if (all_remotes) {
+      std::set<RemoteUpid> given_up;  // after this last chance to see how they ended
+      std::ranges::copy_if(own, std::inserter(given_up, given_up.end()),
+                           [&](const RemoteUpid& task) { return ended.contains(task.to_string()); });
+      work.push_back(fetch_remote_tasks(remote, state, calls_for_all, std::move(given_up)));
+    }
+    if (!own.empty()) work.push_back(follow_once(remote, own, state, calls));
+  }
+  const async::Latch done;
+  async::spawn(co_await boost::asio::this_coro::executor, run_all(std::move(work), done));
+  co_await async::race(done.wait(), async::sleep(kPatience));
 }
 
 }  // namespace server::remote_tasks

@@ -184,26 +184,27 @@ void FetchedTasks::add(const std::string& remote, const std::string& node, std::
   if (newest) raise_cutoff(cutoffs_, remote, node, std::min(oldest_running.value_or(*newest), sys::epoch_i64()));
 }
 
-void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched,
-                        const std::set<zek::RemoteUpid>& settled) {
+void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched, std::set<zek::RemoteUpid> settled) {
   Tasks& ended = fetched.ended_;
   sort_tasks(ended);
-  auto active = read_active(cache);
-  std::erase_if(active,
-                [&](const TaskCacheItem& task) { return contains(ended, task) || settled.contains(task.upid); });
+  for (const TaskCacheItem& task : ended) settled.insert(task.upid);
   // Every fetch starts with tasks that the last one had already.
   std::erase_if(ended, [known = read_journal(cache)](const TaskCacheItem& task) {
     return contains(*known, task) || !has_readable_upid(task);
   });
-  append_to_journal(cache, ended);
-  write_active(cache, std::move(active));
+  if (!ended.empty()) append_to_journal(cache, ended);
+  auto active = read_active(cache);
+  if (std::erase_if(active, [&](const TaskCacheItem& task) { return settled.contains(task.upid); }) > 0)
+    write_active(cache, std::move(active));
 
-  State state = read_task_cache_state(cache.config);
+  const State before = read_task_cache_state(cache.config);
+  State state = before;
   std::erase_if(state.tracked_tasks, [&](const auto& task) { return settled.contains(task); });
   for (const auto& [remote, nodes] : fetched.cutoffs_)
     for (const auto& [node, known] : nodes.node_state) raise_cutoff(state.remote_state, remote, node, known.cutoff);
-  write_state(cache, state);
+  if (state != before) write_state(cache, state);
 
+  if (ended.empty()) return;
   const auto size = fs::file_size(cache.file("journal"));
   if (size <= cache.config.journal_size_limit) return;
   logging::info("task cache journal size {} bytes, applying early", size);

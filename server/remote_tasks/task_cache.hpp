@@ -63,11 +63,13 @@ class TaskArchiveIterator {
 struct NodeState {
   std::int64_t cutoff;  // the next fetch asks for tasks that started then or later
 
+  bool operator==(const NodeState&) const = default;
   static const schema::RecordOf<NodeState> record;
 };
 struct RemoteState {
   std::map<std::string, NodeState> node_state;
 
+  bool operator==(const RemoteState&) const = default;
   static const schema::RecordOf<RemoteState> record;
 };
 struct State {
@@ -75,6 +77,7 @@ struct State {
   std::set<zek::RemoteUpid> tracked_tasks;
 
   std::optional<std::int64_t> cutoff(const std::string& remote, const std::string& node) const;
+  bool operator==(const State&) const = default;
 
   static const schema::RecordOf<State> record;
 };
@@ -91,14 +94,14 @@ class FetchedTasks {
   bool empty() const { return ended_.empty(); }
 
  private:
-  friend void add_tasks_to_cache(const WritableTaskCache&, FetchedTasks, const std::set<zek::RemoteUpid>&);
+  friend void add_tasks_to_cache(const WritableTaskCache&, FetchedTasks, std::set<zek::RemoteUpid>);
 
   Tasks ended_;
   std::map<std::string, RemoteState> cutoffs_;
 };
 
-// Takes ended tasks in and stops following those whose outcome is known.
-void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched, const std::set<zek::RemoteUpid>& settled);
+// Takes ended tasks in, and stops following them and the settled ones. Without news, nothing is written.
+void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched, std::set<zek::RemoteUpid> settled);
 
 // From now on the console follows this task, which it has just started.
 void add_tracked_task_to_cache(const WritableTaskCache& cache, TaskCacheItem task);

@@ -91,7 +91,9 @@ std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironmen
     if (!is_selected(remote)) continue;
     try {
       TaskListItem item = to_item(*task);
-      if (scope.includes_node(remote, item.node)) page.add(std::move(item));
+      // Views know the only node of a backup server by another name than its tasks do.
+      const bool is_backup = task->upid.remote_type == zek::RemoteType::dqz;
+      if (scope.includes_node(remote, is_backup ? "localhost" : item.node)) page.add(std::move(item));
     } catch (const Error& error) {
       logging::error("could not parse UPID: {}", chain(error));
     }
