@@ -3,6 +3,7 @@
 #include "dqz-client/dqz_client.hpp"
 #include "server/connections.hpp"
 #include "server/namespaced_cache.hpp"
+#include "server/shared_names.hpp"
 
 namespace server {
 namespace {
@@ -11,7 +12,21 @@ using zek_config::Remote;
 using Locations = std::optional<CachedLocationInfo>;
 
 constexpr const char* kKey = "location-state";
-constexpr std::chrono::seconds kPatience(10);  // with one remote, while the others have answered
+// With one remote or node while the others have answered, and where it was silent the last time.
+constexpr std::chrono::seconds kPatience(10), kShortPatience(1);
+
+template <class T>
+Async<T> ask(std::string name, Async<T> call) {
+  static SharedNames silent;
+  try {
+    T answer = co_await async::with_time_limit(silent.contains(name) ? kShortPatience : kPatience, std::move(call));
+    silent.erase(name);
+    co_return answer;
+  } catch (const async::TimedOut&) {
+    silent.insert(name);
+    throw;
+  }
+}
 
 // Nothing for a text that is none.
 std::optional<Location> parse_location(const std::optional<std::string>& text) {
@@ -23,44 +38,50 @@ std::optional<Location> parse_location(const std::optional<std::string>& text) {
   }
 }
 
-Async<Locations> fetch(Remote remote) {
+Async<Locations> fetch(Remote remote, Locations known) {
   if (remote.type == zek_config::RemoteType::vxq)
-    co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)));
-  const auto config = co_await dqz::DqzClient(connect_to_remote(remote)).get_dqz_node_config();
+    co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)), remote.id, std::move(known));
+  const auto config = co_await ask(remote.id, dqz::DqzClient(connect_to_remote(remote)).get_dqz_node_config());
   if (!config.location) co_return std::nullopt;
   co_return CachedLocationInfo{{{"localhost", *config.location}}};
 }
 
+std::optional<Location> recall(const Locations& known, const std::string& node) {
+  if (!known) return std::nullopt;
+  const auto found = known->node_locations.find(node);
+  return found == known->node_locations.end() ? std::nullopt : std::optional(found->second);
+}
+
 // What is returned here is remembered, so a remote that can't be asked is left alone for a while.
 Async<Locations> fetch_or_recall(Remote remote) {
+  auto known = co_await async::blocking(
+      [id = remote.id] { return remote_cache(id).get_if_readable<Locations>(kKey, kKey, INT64_MAX); });
   std::exception_ptr failure;
   try {
-    co_return co_await async::with_time_limit(kPatience, fetch(remote));
+    co_return co_await fetch(remote, known ? known->value : std::nullopt);
   } catch (...) {
     failure = std::current_exception();
   }
   logging::debug("error getting location info for {}, falling back to cache: {}", remote.id, message_of(failure));
-  auto known = co_await async::blocking(
-      [id = remote.id] { return remote_cache(id).get_if_readable<Locations>(kKey, kKey, INT64_MAX); });
   if (!known) std::rethrow_exception(failure);
   co_return std::move(known->value);
 }
 
 }  // namespace
 
-Async<Locations> fetch_node_locations(vxq::VxqClient cluster) {
-  const auto common = parse_location((co_await cluster.get_cluster_options()).location);
-  const auto nodes = co_await cluster.list_nodes();
+Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Locations known) {
+  const auto common = parse_location((co_await ask(id, cluster.get_cluster_options())).location);
+  const auto nodes = co_await ask(id, cluster.list_nodes());
   std::vector<Async<vxq::NodeConfig>> calls;
   for (const auto& node : nodes)
-    calls.push_back(cluster.get_node_config(node.node, vxq::NodeConfigProperty("location")));
+    calls.push_back(ask(id + "/" + node.node, cluster.get_node_config(node.node, vxq::NodeConfigProperty("location"))));
   const auto configs = co_await async::all(std::move(calls));
 
   CachedLocationInfo info;
   for (std::size_t i = 0; i < nodes.size(); ++i) {
     if (!configs[i])
       logging::debug("could not get node config for '{}': {}", nodes[i].node, message_of(configs[i].error()));
-    auto location = configs[i] ? parse_location(configs[i]->location) : std::nullopt;
+    auto location = configs[i] ? parse_location(configs[i]->location) : recall(known, nodes[i].node);
     if (!location) location = common;
     if (location) info.node_locations[nodes[i].node] = std::move(*location);
   }

@@ -21,7 +21,9 @@ struct CachedLocationInfo {
 // that doesn't answer, whatever was learned last. Throws where that is nothing at all.
 Async<std::optional<CachedLocationInfo>> get_remote_location_info(zek_config::Remote remote, std::int64_t max_age);
 
-// As the cluster tells them now. A node without a location of its own is where its cluster is.
-Async<std::optional<CachedLocationInfo>> fetch_node_locations(vxq::VxqClient cluster);
+// As the cluster with this id tells them now. A node without a location of its own is where its cluster is; one that
+// doesn't answer is where it was known to be.
+Async<std::optional<CachedLocationInfo>> fetch_node_locations(vxq::VxqClient cluster, std::string id,
+                                                              std::optional<CachedLocationInfo> known);
 
 }  // namespace server

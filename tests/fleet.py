@@ -9,7 +9,7 @@ import multiprocessing
 import os
 import signal
 
-from tests.simulated import Simulation
+from tests.simulated import Simulation, hang
 
 
 def serve(options: argparse.Namespace, share: int, lines: multiprocessing.Queue) -> None:
@@ -17,6 +17,8 @@ def serve(options: argparse.Namespace, share: int, lines: multiprocessing.Queue)
     with Simulation(first_address=1 + share * 10_000 // options.processes) as simulation:
         for number in range(share, options.clusters, options.processes):
             cluster = simulation.cluster(f"cluster{number + 1}", options.nodes, guests=options.guests)
+            if number < options.silent:
+                cluster.faults["* GET cluster/resources"] = hang
             if options.guests > 500:
                 cluster.prebuild()
         for number in range(share, options.backup_servers, options.processes):
@@ -33,6 +35,7 @@ def main() -> None:
     parser.add_argument("--backup-servers", type=int, default=1)
     parser.add_argument("--nodes", type=int, default=3, help="nodes of each cluster")
     parser.add_argument("--guests", type=int, default=20, help="guests of each cluster")
+    parser.add_argument("--silent", type=int, default=0, help="clusters that never tell their resources")
     parser.add_argument("--processes", type=int, default=1, help="processes that share the remotes")
     options = parser.parse_args()
 

@@ -28,10 +28,10 @@ def judge(name: str, ratio: float, bound: float) -> bool:
 class LargeFleet:
     """Simulated clusters with many guests, served by processes of their own."""
 
-    def __init__(self, clusters: int, guests: int):
+    def __init__(self, clusters: int, guests: int, silent: int = 0):
         self._process = subprocess.Popen(
             [sys.executable, "-m", "tests.fleet", "--clusters", str(clusters), "--guests", str(guests), "--nodes", "1",
-             "--backup-servers", "0", "--processes", "8"], stdout=subprocess.PIPE, text=True)
+             "--backup-servers", "0", "--silent", str(silent), "--processes", "8"], stdout=subprocess.PIPE, text=True)
         # The parameters that add each cluster to the console, as JSON.
         self.remotes = list(iter(lambda: self._process.stdout.readline().strip(), ""))
 

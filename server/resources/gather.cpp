@@ -1,7 +1,5 @@
 #include "server/resources/gather.hpp"
 
-#include <set>
-
 #include "dqz-client/dqz_client.hpp"
 #include "server/connections.hpp"
 #include "server/namespaced_cache.hpp"
@@ -9,6 +7,7 @@
 #include "server/resources/convert.hpp"
 #include "server/resources/scope.hpp"
 #include "server/resources/search.hpp"
+#include "server/shared_names.hpp"
 #include "vxq-client/vxq_client.hpp"
 
 using namespace schema;
@@ -28,8 +27,14 @@ using zek::Resource;
 using zek_config::Remote;
 
 constexpr const char* kCacheKey = "resources";
-// How long the answers of all others wait for one remote, and for one that was silent the last time.
-constexpr std::chrono::seconds kPatience(10), kShortPatience(1);
+using Clock = std::chrono::steady_clock;
+
+// How long a list waits for its remotes; how long one of them keeps its place or is asked in any case; and how long one
+// is looked at that was silent the last time.
+constexpr std::chrono::milliseconds kPatience(10'000), kShortPatience(1'000), kGlimpse(200);
+// Calls to remotes at once. Those that were silent leave half of them to the others.
+constexpr std::size_t kMostOpen = 200;
+constexpr const char* kSilent = "the remote doesn't answer";
 
 Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluster) {
   auto entries = co_await cluster.list_cluster_resources();
@@ -83,17 +88,21 @@ struct Fetch {
 };
 
 class Fetches {
-  using Clock = std::chrono::steady_clock;
-
  public:
-  // The one that goes on for a remote with just this configuration, or a new one.
-  std::shared_ptr<Fetch> join(const Remote& remote) {
+  // The one that goes on for a remote with just this configuration, or a new one, for a list that ends its waiting at
+  // `end`. Nothing while too many are under way.
+  std::shared_ptr<Fetch> join(const Remote& remote, Clock::time_point end) {
     std::string key = schema::write_json(remote);
     std::lock_guard lock(mutex_);
-    auto [known, is_new] = under_way_.emplace(key, nullptr);
-    if (is_new) {
-      known->second = std::make_shared<Fetch>();
-      known->second->deadline = Clock::now() + (silent_.contains(remote.id) ? kShortPatience : kPatience);
+    auto known = under_way_.find(key);
+    if (known == under_way_.end()) {
+      const auto now = Clock::now();
+      const bool was_silent = silent_.contains(remote.id);
+      if (was_silent && under_way_.size() >= kMostOpen / 2) throw Error(kSilent);
+      if (under_way_.size() >= kMostOpen) return nullptr;
+      auto fetch = std::make_shared<Fetch>();
+      fetch->deadline = was_silent ? now + kGlimpse : std::max(end, now + kShortPatience);
+      known = under_way_.emplace(key, std::move(fetch)).first;
       async::spawn(run(known->second, std::move(key), remote));
     }
     ++known->second->waiting;
@@ -109,28 +118,40 @@ class Fetches {
     } catch (...) {
       fetch->result = std::unexpected(std::current_exception());
     }
+    if (Clock::now() - start > (fetch->result ? kPatience : kShortPatience))
+      silent_.insert(remote.id);
+    else
+      silent_.erase(remote.id);
     {
       std::lock_guard lock(mutex_);
       under_way_.erase(key);
-      if (!fetch->result && Clock::now() > start + kShortPatience) {
-        silent_.insert(remote.id);
-      } else {
-        silent_.erase(remote.id);
-      }
     }
     fetch->ended.set();
   }
 
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<Fetch>> under_way_;
-  std::set<std::string> silent_;
+  SharedNames silent_;
 };
 
-Async<std::vector<Resource>> join_fetch(Remote remote) {
+// Until the fetch has ended, or the time.
+Async<void> wait_for(const Fetch& fetch, Clock::time_point end) {
+  if (!fetch.ended.is_set() && Clock::now() < end)
+    co_await async::race(fetch.ended.wait(), async::sleep(end - Clock::now()));
+}
+
+Async<std::vector<Resource>> join_fetch(Remote remote, Clock::time_point end, async::Semaphore::Permit place) {
   static Fetches fetches;
-  auto fetch = fetches.join(remote);
-  co_await async::race(fetch->ended.wait(), async::sleep(fetch->deadline - std::chrono::steady_clock::now()));
-  if (!fetch->ended.is_set()) throw Error("the remote doesn't answer");
+  auto fetch = fetches.join(remote, end);
+  for (; !fetch; fetch = fetches.join(remote, end)) {
+    if (Clock::now() > end) throw Error("too many other remotes don't answer");
+    co_await async::sleep(kGlimpse);
+  }
+  const auto now = Clock::now();
+  if (fetch->deadline > now + kGlimpse) co_await wait_for(*fetch, std::min(fetch->deadline, now + kShortPatience));
+  place.reset();
+  co_await wait_for(*fetch, fetch->deadline);
+  if (!fetch->ended.is_set()) throw Error(kSilent);
   co_return fetch->take();
 }
 
@@ -139,6 +160,15 @@ std::string failure() {
   std::string message = message_of(std::current_exception());
   logging::debug("failed to get resources from remote - {}", message);
   return message;
+}
+
+// What the remote had when it last answered.
+std::vector<Resource> old_resources(const std::string& remote) {
+  try {
+    return get_cached_resources(remote, INT64_MAX).value_or(std::vector<Resource>());
+  } catch (const std::exception&) {
+    return {};
+  }
 }
 
 bool matches_remote(const Search& search, const Remote& remote, RemoteState state) {
@@ -155,7 +185,7 @@ std::optional<std::vector<Resource>> get_cached_resources(const std::string& rem
 }
 
 ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcEnvironment>& caller)
-    : query_(std::move(query)), search_(parse_search(query_.search)) {
+    : query_(std::move(query)), end_(Clock::now() + kPatience), search_(parse_search(query_.search)) {
   if (caller) {
     scope_ = Scope(*caller, query_.view);
     scope_.require_any_resource();
@@ -193,13 +223,15 @@ std::optional<RemoteResourcesEntry> ResourcePlan::known(const Remote& remote) co
   return entry;
 }
 
-Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote) const {
+Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, async::Semaphore::Permit place) const {
   RemoteResourcesEntry entry{remote, {}, {}};
   try {
-    entry.resources = co_await join_fetch(std::move(remote));
+    entry.resources = co_await join_fetch(remote, end_, std::move(place));
+    co_return entry;
   } catch (const std::exception&) {
     entry.error = failure();
   }
+  if (query_.max_age > 0) entry.resources = co_await async::blocking([id = remote.id] { return old_resources(id); });
   co_return entry;
 }
 

@@ -12,7 +12,7 @@ std::optional<std::vector<zek::Resource>> get_cached_resources(const std::string
 struct RemoteResourcesEntry {
   zek_config::Remote config;
   std::vector<zek::Resource> resources;
-  std::optional<std::string> error;  // why there are none
+  std::optional<std::string> error;  // why there are none, or old ones
 };
 
 struct ResourceQuery {
@@ -30,13 +30,15 @@ class ResourcePlan {
   const std::vector<zek_config::Remote>& remotes() const { return remotes_; }
 
   std::optional<RemoteResourcesEntry> known(const zek_config::Remote& remote) const;  // reads a file
-  Async<RemoteResourcesEntry> fetch(zek_config::Remote remote) const;
+  // The place among those that are asked is given up for a remote that is silent.
+  Async<RemoteResourcesEntry> fetch(zek_config::Remote remote, async::Semaphore::Permit place) const;
 
   // Leaves what the caller may see and looks for; false where the answer doesn't tell of the remote at all.
   bool narrow(RemoteResourcesEntry& entry) const;
 
  private:
   ResourceQuery query_;
+  std::chrono::steady_clock::time_point end_;  // of waiting for remotes
   Scope scope_;
   Search search_;
   bool only_remotes_;
@@ -51,7 +53,8 @@ namespace detail {
 
 template <class Finish>
 Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_for(
-    std::shared_ptr<const ResourcePlan> plan, zek_config::Remote remote, Finish finish) {
+    std::shared_ptr<const ResourcePlan> plan, zek_config::Remote remote, Finish finish, async::Semaphore places) {
+  auto place = co_await places.acquire();
   auto show = [plan, finish](RemoteResourcesEntry entry) {
     return plan->narrow(entry) ? std::optional(finish(std::move(entry))) : std::nullopt;
   };
@@ -61,7 +64,7 @@ Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_
     return known ? std::optional(show(std::move(*known))) : std::nullopt;
   });
   if (shown) co_return std::move(*shown);
-  auto entry = co_await plan->fetch(std::move(remote));
+  auto entry = co_await plan->fetch(std::move(remote), std::move(place));
   co_return co_await async::computing([=, entry = std::move(entry)]() mutable { return show(std::move(entry)); });
 }
 
@@ -79,16 +82,19 @@ Async<void> show_resources(std::shared_ptr<const ResourcePlan> plan, Finish fini
   std::map<std::string, Answer> answers;
   for (const auto& remote : plan->remotes()) answers[remote.id];
 
+  const async::Semaphore places(kCallsAtOnce);
+  auto ask = [&](const zek_config::Remote& remote, Answer& answer) -> Async<void> {
+    try {
+      answer.result = co_await detail::answer_for(plan, remote, finish, places);
+    } catch (...) {
+      answer.error = std::current_exception();
+    }
+    answer.arrived.set();
+  };
   auto ask_all = [&]() -> Async<void> {
-    co_await run_on_all_remotes(plan->remotes(), [&](zek_config::Remote remote, std::string) -> Async<void> {
-      Answer& answer = answers.at(remote.id);
-      try {
-        answer.result = co_await detail::answer_for(plan, std::move(remote), finish);
-      } catch (...) {
-        answer.error = std::current_exception();
-      }
-      answer.arrived.set();
-    });
+    std::vector<Async<void>> questions;
+    for (const auto& remote : plan->remotes()) questions.push_back(ask(remote, answers.at(remote.id)));
+    co_await async::all(std::move(questions));
     co_await async::Latch().wait();  // until all answers are taken, which ends this
   };
   auto give_all = [&]() -> Async<void> {
