@@ -59,6 +59,27 @@ def test_a_started_task_is_listed_until_long_after_its_end(console, east):
     assert (entry["node"], entry["worker_type"], entry["worker_id"]) == (east.guests[100]["node"], "qmstart", None)
 
 
+def test_an_ended_task_stays_until_its_node_lists_the_end(console, simulation, east):
+    client = console.client()
+    silent = simulation.cluster("silent")  # must not hold up the others
+    client.post("remotes/remote", **silent.registration())
+    for remote in silent, east:
+        remote.guests[101]["status"] = "stopped"
+        upid = client.post(f"vxq/remotes/{remote.name}/qemu/101/start")
+    silent.nodes[0].freeze()
+    wait_for(lambda: east.tasks[-1].endtime)
+    east.faults = {"* GET nodes/*/tasks": reply([])}
+    console.run_job("remote-tasks")
+    assert listed(client)[upid] is None
+    east.faults = {}
+    console.run_job("remote-tasks")
+    assert listed(client)[upid] == "OK"
+    silent.nodes[0].refuse()
+    client.delete("remotes/remote/silent")
+    console.run_job("remote-tasks")
+    assert listed(client, running=1) == {}
+
+
 def test_long_tasks_are_not_lost_behind_short_ones(console, east, vault):
     client = console.client()
     for remote, name in (east, "vxq:east"), (vault, "dqz:vault"):

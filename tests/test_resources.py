@@ -210,3 +210,9 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
     assert {entry["name"] for entry in now["failed_remotes_list"]} == {*lies, "dead", "silent", "hanging"}
     assert now["vxq_cpu_stats"]["used"] == status["vxq_cpu_stats"]["used"]
     assert now["remote-list"][:3] == status["remote-list"]
+
+    def west(max_age: int) -> dict:
+        return next(entry for entry in client.get("resources/list", **{"max-age": max_age}) if entry["remote"] == "west")
+    fleet["west"].nodes[0].refuse()
+    wait_for(lambda: "error" in west(1))
+    assert len(west(1)["resources"]) == 5 and not west(0).get("resources")  # old ones, with the error

@@ -128,6 +128,23 @@ std::shared_ptr<const State> read_state() { return std::make_shared<const State>
 
 // The job.
 
+Async<void> keep_archives(RefreshTimers& timers) {
+  if (timers.rotation_check.due()) {
+    logging::debug("checking if remote task archive should be rotated");
+    const bool rotated = co_await async::blocking([] {
+      const WritableTaskCache cache;
+      create_initial_archives(cache, sys::epoch_i64());
+      return rotate_task_archives(cache, sys::epoch_i64());
+    });
+    if (rotated) logging::info("rotated remote task archive");
+    timers.rotation_check.restart();
+  }
+  if (timers.journal_apply.due()) {
+    co_await async::blocking([] { apply_task_journal(WritableTaskCache()); });
+    timers.journal_apply.restart();
+  }
+}
+
 SharedNames ended_tasks;       // those not known to run, until the next fetch from all remotes
 SharedNames followed_remotes;  // whose tasks are asked for right now
 
@@ -195,21 +212,7 @@ void create_cache_directory() {
 
 Async<void> follow_remote_tasks() {
   static RefreshTimers timers;
-  if (timers.rotation_check.due()) {
-    logging::debug("checking if remote task archive should be rotated");
-    const bool rotated = co_await async::blocking([] {
-      const WritableTaskCache cache;
-      create_initial_archives(cache, sys::epoch_i64());
-      return rotate_task_archives(cache, sys::epoch_i64());
-    });
-    if (rotated) logging::info("rotated remote task archive");
-    timers.rotation_check.restart();
-  }
-  if (timers.journal_apply.due()) {
-    co_await async::blocking([] { apply_task_journal(WritableTaskCache()); });
-    timers.journal_apply.restart();
-  }
-
+  co_await keep_archives(timers);
   const Remotes remotes = co_await async::blocking([] { return zek_config::remotes_config().value; });
   const auto state = co_await async::blocking(read_state);
   std::set<RemoteUpid> followed = state->tracked_tasks;
