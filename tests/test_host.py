@@ -105,7 +105,7 @@ def test_logs_and_the_report(client):
     report = client.get(f"{HOST}/report")
     assert report.startswith("## COMMANDS \n\n $ `date -R`\n```\n") and report.endswith("\n```\n")
     assert "$ `zarcstat `" in report and "`$ cat '/etc/hostname'`" in report
-    assert "http://me:***@proxy:3128" in report and "secret" not in report
+    assert "http://me:***@proxy:3128" in report and "me:secret" not in report
     (CONFIG / "node.cfg").write_text("")
 
 

@@ -143,8 +143,9 @@ RrdSeries Database::extract(ConsolidationFunction cf, std::uint64_t resolution, 
   const std::uint64_t step = best->resolution, slots = best->data.size();
   const std::uint64_t stored_end = step * (whole_seconds(source.last_update) / step + 1);
   const std::uint64_t stored_start = distance(slots * step, stored_end);
+  if (end >= start && (end - start) / step >= slots) start += ((end - start) / step + 1 - slots) * step;
   RrdSeries series{start, step, {}};
-  for (std::uint64_t time = start; time <= end && series.data.size() < slots; time += step) {
+  for (std::uint64_t time = start; time <= end; time += step) {
     bool stored = time >= stored_start && time < stored_end;
     series.data.push_back(stored ? best->data[time / step % slots] : kNothing);
   }

@@ -57,7 +57,8 @@ struct Database {
   // Files accepted values. Those that are in here already change nothing.
   void add(std::span<const Point> accepted);
 
-  // From the archive with the largest resolution that is fine enough. Both ends are included.
+  // From the archive with the largest resolution that is fine enough. Both ends are included; where the archive is
+  // shorter, the series begins later.
   RrdSeries extract(ConsolidationFunction cf, std::uint64_t resolution, std::uint64_t start, std::uint64_t end) const;
 };
 

@@ -117,8 +117,9 @@ TEST(RrdCache, HoldsWhatAPlainModelDoesThroughWriteBacksAndRestarts) {
         continue;
       }
       ASSERT_EQ(series->data.size(), std::min((end - start) / resolution + 1, slots));
+      ASSERT_EQ(series->start + (series->data.size() - 1) * resolution, end - (end - start) % resolution);
       for (std::size_t k = 0; k < series->data.size(); ++k) {
-        const double expected = model[i].slot(start / resolution + k, resolution, slots, maximum);
+        const double expected = model[i].slot(series->start / resolution + k, resolution, slots, maximum);
         const double found = series->data[k];
         ASSERT_TRUE(std::isnan(expected) ? std::isnan(found)
                                          : std::abs(found - expected) <= 1e-9 * std::max(1.0, std::abs(expected)))

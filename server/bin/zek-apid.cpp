@@ -7,6 +7,7 @@
 #include "rest-server/rest.hpp"
 #include "server/api_certificate.hpp"
 #include "server/jobs/jobs.hpp"
+#include "server/metric_collection/store.hpp"
 #include "server/pages.hpp"
 #include "server/startup.hpp"
 #include "sys/users.hpp"
@@ -38,6 +39,7 @@ http::TlsCiphers configured_ciphers() {
 Async<void> run() {
   refuse_other_users();
   auth_api::init_auth(false);
+  server::metric_collection::init_rrd_cache();
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   auto index_page = server::load_pages();
   auto config = server::make_api_config(router::RpcEnvironmentType::api_daemon, commands);

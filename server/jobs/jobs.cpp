@@ -8,6 +8,9 @@
 #include "server/jobs/log_rotation.hpp"
 #include "server/jobs/node_mapping.hpp"
 #include "server/jobs/resource_refresh.hpp"
+#include "server/metric_collection/collection.hpp"
+#include "server/metric_collection/host.hpp"
+#include "server/metric_collection/store.hpp"
 #include "server/remote_tasks/refresh.hpp"
 
 using namespace std::chrono_literals;
@@ -24,6 +27,10 @@ Async<void> release_memory() {
 // They start in this order.
 constexpr Job kJobs[] = {
     {"log-rotation", 1min, kAligned, start_log_rotation_if_due, "unable to start task log rotation"},
+    {"metric-store", 30min, kAtOnce, metric_collection::write_back_metrics, "rrd journal commit failed"},
+    {"metric-collection", 10min, kAtOnce, metric_collection::collect_all_metrics,
+     "failed to collect metrics, could not read remotes.cfg"},
+    {"host-metrics", 10s, kAtOnce, metric_collection::collect_host_metrics, "could not collect host metrics"},
     {"node-mapping", 1min, kAtOnce, update_node_mapping, "failed to load remote config, not updating cache"},
     {"resource-cache", 910s, kAtOnce, refresh_resources, "could not update resource cache"},
     {"remote-tasks", 10s, kAligned, remote_tasks::follow_remote_tasks, "error when fetching remote tasks"},
@@ -75,6 +82,7 @@ Async<JsonValue> run_named_job(std::optional<JsonValue> name) {
 
 void start_background_jobs() {
   remote_tasks::create_cache_directory();
+  metric_collection::start_metric_collection();
   for (const Job& job : kJobs) places().try_emplace(job.name);
   for (const Job& job : kJobs) {
     const Place& place = places().at(job.name);

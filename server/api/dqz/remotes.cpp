@@ -6,6 +6,7 @@
 #include "dqz-client/snapshots.hpp"
 #include "logging/log.hpp"
 #include "server/api/remotes/shell.hpp"
+#include "server/api/rrddata.hpp"
 #include "server/connections.hpp"
 
 using namespace router;
@@ -121,8 +122,8 @@ static constexpr ApiMethod kNamespaces = api_method<list_namespaces>(
 static constexpr ApiMethod kSnapshots = api_method<list_snapshots>({.access = &kMayAuditDatastore});
 
 static constexpr Router kNamespacesDirectory{.get = &kNamespaces}, kSnapshotsDirectory{.get = &kSnapshots};
-static constexpr auto kDatastoreDirectories =
-    subdirectories({{"namespaces", &kNamespacesDirectory}, {"snapshots", &kSnapshotsDirectory}});
+static constexpr auto kDatastoreDirectories = subdirectories(
+    {{"namespaces", &kNamespacesDirectory}, {"rrddata", &datastore_rrddata}, {"snapshots", &kSnapshotsDirectory}});
 static constexpr Router kDatastore{.get = &directory_index<kDatastoreDirectories>,
                                    .subdirectories = kDatastoreDirectories};
 
@@ -132,8 +133,10 @@ static constexpr auto kNodeDirectories =
     subdirectories({{"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
 static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
 static constexpr Router kNodes{.match_all = {"node", &kNode}};
-static constexpr auto kDirectories =
-    subdirectories({{"datastore", &kDatastoresDirectory}, {"nodes", &kNodes}, {"status", &kStatusDirectory}});
+static constexpr auto kDirectories = subdirectories({{"datastore", &kDatastoresDirectory},
+                                                     {"nodes", &kNodes},
+                                                     {"rrddata", &backup_server_rrddata},
+                                                     {"status", &kStatusDirectory}});
 static constexpr Router kServer{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
 constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &kServer}};

@@ -2,6 +2,7 @@
 #include "server/api/nodes/nodes.hpp"
 
 #include "server/api/nodes/host.hpp"
+#include "server/api/rrddata.hpp"
 #include "sys/host.hpp"
 
 using namespace router;
@@ -26,6 +27,7 @@ static constexpr auto kDirectories = subdirectories({{"config", &node_config},
                                                      {"journal", &node_journal},
                                                      {"network", &node_network},
                                                      {"report", &node_report},
+                                                     {"rrddata", &host_rrddata},
                                                      {"status", &node_status},
                                                      {"syslog", &node_syslog},
                                                      {"tasks", &node_tasks},

@@ -2,6 +2,7 @@
 
 #include "dqz-client/dqz_client.hpp"
 #include "server/connections.hpp"
+#include "server/metric_collection/collection.hpp"
 #include "sys/host.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"
@@ -89,12 +90,14 @@ Async<void> add_remote(AddRemote parameters, router::RpcEnvironment) {
     remote.authid = std::move(token.id);
     remote.token = std::move(token.secret);
   }
+  const std::string id = remote.id;
   co_await async::blocking([remote = std::move(remote)] {
     change_remotes([&](Remotes& remotes) {
       check_is_new(remotes, remote.id);
       remotes.insert(remote.id, remote);
     });
   });
+  async::spawn(server::metric_collection::trigger_metric_collection(id));
 }
 
 void update_remote(UpdateRemote parameters, router::RpcEnvironment) {

@@ -4,6 +4,7 @@
 #include "access-control/user_info.hpp"
 #include "keys/certificate_info.hpp"
 #include "server/api/remotes/changes.hpp"
+#include "server/api/rrddata.hpp"
 #include "server/connections.hpp"
 #include "vxq-client/vxq_client.hpp"
 
@@ -99,8 +100,10 @@ static constexpr ApiMethod kProbe = api_method<probe_certificate>(
 
 static constexpr Router kConfigDirectory{.get = &kConfig}, kVersionDirectory{.get = &kVersion},
     kProbeDirectory{.post = &kProbe};
-static constexpr auto kDirectories = subdirectories(
-    {{"config", &kConfigDirectory}, {"probe-certificate", &kProbeDirectory}, {"version", &kVersionDirectory}});
+static constexpr auto kDirectories = subdirectories({{"config", &kConfigDirectory},
+                                                     {"probe-certificate", &kProbeDirectory},
+                                                     {"rrddata", &remote_rrddata},
+                                                     {"version", &kVersionDirectory}});
 static constexpr Router kRemote{
     .get = &directory_index<kDirectories>, .put = &kUpdate, .del = &kRemove, .subdirectories = kDirectories};
 

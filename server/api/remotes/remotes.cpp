@@ -1,5 +1,6 @@
 #include "server/api/remotes/remotes.hpp"
 
+#include "server/api/remotes/metric_collection.hpp"
 #include "server/api/remotes/remote.hpp"
 #include "server/api/remotes/tasks.hpp"
 
@@ -7,7 +8,8 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"remote", &remote}, {"tasks", &remote_tasks}});
+static constexpr auto kDirectories =
+    subdirectories({{"metric-collection", &metric_collection}, {"remote", &remote}, {"tasks", &remote_tasks}});
 
 constinit const Router remotes{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

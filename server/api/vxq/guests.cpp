@@ -1,6 +1,7 @@
 // The virtual machines and containers of a cluster.
 #include "server/api/vxq/guests.hpp"
 
+#include "server/api/rrddata.hpp"
 #include "server/api/vxq/cluster.hpp"
 
 using namespace router;
@@ -52,12 +53,14 @@ static constexpr ApiMethod kListContainers =
 static constexpr auto kMachineDirectories = subdirectories({
     {"resume",
      &cluster_post<"Resume a paused or suspended remote qemu vm.", kMayManage, act<&VxqClient::resume_qemu_guest>>},
+    {"rrddata", &machine_rrddata},
     {"shutdown", &cluster_post<"Perform a shutdown of a remote qemu vm.", kMayManage,
                                act<&VxqClient::shutdown_qemu_guest>, Tracking::off>},
     {"start", &cluster_post<"Start a remote qemu vm.", kMayManage, act<&VxqClient::start_qemu_guest>>},
     {"stop", &cluster_post<"Stop a remote qemu vm.", kMayManage, act<&VxqClient::stop_qemu_guest>, Tracking::off>},
 });
 static constexpr auto kContainerDirectories = subdirectories({
+    {"rrddata", &container_rrddata},
     {"shutdown",
      &cluster_post<"Perform a shutdown of a remote lxc container.", kMayManage, act<&VxqClient::shutdown_lxc_guest>>},
     {"start", &cluster_post<"Start a remote lxc container.", kMayManage, act<&VxqClient::start_lxc_guest>>},

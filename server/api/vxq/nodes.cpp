@@ -2,6 +2,7 @@
 #include "server/api/vxq/nodes.hpp"
 
 #include "server/api/remotes/shell.hpp"
+#include "server/api/rrddata.hpp"
 #include "server/api/vxq/cluster.hpp"
 #include "vxq-api-types/formats.hpp"
 
@@ -55,7 +56,8 @@ static constexpr Router kStorageStatus = cluster_get<"Get the status of a storag
                                                      [](const VxqClient& cluster, InStorage at) {
                                                        return cluster.get_node_storage_status(at.node, at.storage);
                                                      }>;
-static constexpr auto kStorageDirectories = subdirectories({{"status", &kStorageStatus}});
+static constexpr auto kStorageDirectories =
+    subdirectories({{"rrddata", &cluster_storage_rrddata}, {"status", &kStorageStatus}});
 static constexpr Router kStorage{.get = &directory_index<kStorageDirectories>, .subdirectories = kStorageDirectories};
 static constexpr Router kStorages{.get = &cluster_method<"List the storages of this node.", kMayAudit,
                                                          [](const VxqClient& cluster, ListStorages at) {
@@ -70,6 +72,7 @@ static constexpr auto kNodeDirectories = subdirectories({
                              [](const VxqClient& cluster, ListNetworks at) {
                                return cluster.list_node_network_interfaces(at.node, at.interface_type);
                              }>},
+    {"rrddata", &cluster_node_rrddata},
     {"status", &cluster_get<"Get the node's status.", kMayAudit,
                             [](const VxqClient& cluster, InNode at) { return cluster.get_node_status(at.node); }>},
     {"storage", &kStorages},

@@ -1,0 +1,328 @@
+#include "server/metric_collection/collection.hpp"
+
+#include <mutex>
+
+#include "async/semaphore.hpp"
+#include "client/client_error.hpp"
+#include "daemon/state.hpp"
+#include "dqz-client/dqz_client.hpp"
+#include "logging/log.hpp"
+#include "server/connections.hpp"
+#include "server/metric_collection/store.hpp"
+#include "sys/read.hpp"
+#include "sys/time.hpp"
+
+using namespace schema;
+using namespace std::chrono_literals;
+
+namespace server::metric_collection {
+
+static constexpr Fields kRemoteStatus{
+    field<&RemoteStatus::most_recent_datapoint>().named("most-recent-datapoint"),
+    field<&RemoteStatus::last_collection>().named("last-collection").null_when_unset(), field<&RemoteStatus::error>()};
+constinit const RecordOf<RemoteStatus> RemoteStatus::record{kRemoteStatus};
+
+static constexpr Fields kStatus{
+    field<&MetricCollectionStatus::remote>("The remote's name."),
+    field<&MetricCollectionStatus::error>("Any error that occurred during the last collection attempt."),
+    field<&MetricCollectionStatus::last_collection>("Timestamp of last successful collection.")
+        .named("last-collection")};
+constinit const RecordOf<MetricCollectionStatus> MetricCollectionStatus::record{
+    kStatus, {.description = "Per-remote collection status."}};
+
+namespace {
+
+using metrics::DataSourceType;
+using zek_config::Remote, zek_config::RemoteType;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto kStateFile = "/var/lib/quorvex-fleet-console/metric-collection-state.json";
+constexpr std::int64_t kInterval = 600, kFresh = 10;  // seconds
+constexpr std::int64_t kMostAhead = 600;              // how far a remote's clock may be before ours
+constexpr std::size_t kFetchesAtOnce = 20, kLargeFetchesAtOnce = 2;
+constexpr std::size_t kLargeBatch = 500'000;  // values
+
+struct State {
+  std::map<std::string, RemoteStatus> remote_status;
+
+  static constexpr auto fields() { return Fields{field<&State::remote_status>().named("remote-status")}; }
+};
+
+// Used from all threads.
+struct Collection {
+  async::Loop loop = async::next_loop();  // where all fetches run
+  std::mutex mutex;
+  State state;
+  std::map<std::string, async::Latch> running;
+  std::map<std::string, std::size_t> sizes;  // of the last batches
+  std::mutex file;
+};
+std::unique_ptr<Collection> collection;
+
+State load_state() {
+  try {
+    if (const auto text = sys::read_file_if_exists(kStateFile)) return schema::read_json<State>(*text);
+  } catch (const Error& error) {
+    logging::error("could not load metric collection state: {}", chain(error));
+  }
+  return {};
+}
+
+void save_state() {
+  const std::lock_guard file(collection->file);
+  std::string text;
+  {
+    const std::lock_guard lock(collection->mutex);
+    text = json::to_indented_text(schema::to_value(collection->state));
+  }
+  try {
+    sys::CreateOptions options = sys::get_api_create_options();
+    options.mode.reset();
+    sys::replace_file_atomically(kStateFile, text, options, true);
+  } catch (const Error& error) {
+    logging::error("could not update metric collection state: {}", chain(error));
+  }
+}
+
+RemoteStatus status_of(const std::string& remote) {
+  const std::lock_guard lock(collection->mutex);
+  const auto known = collection->state.remote_status.find(remote);
+  return known == collection->state.remote_status.end() ? RemoteStatus() : known->second;
+}
+
+// A time that has not come yet tells only that the clock was set back.
+std::int64_t last_collection(const RemoteStatus& status, std::int64_t now) {
+  return status.last_collection && *status.last_collection <= now ? *status.last_collection : 0;
+}
+
+// Logs the first of many complaints about one batch, and how many there were.
+class Complaints {
+ public:
+  void add(auto&& make_message) {
+    if (count_++ == 0) first_ = make_message();
+  }
+  ~Complaints() {
+    if (count_ == 1) logging::warn("{}", first_);
+    if (count_ > 1) logging::warn("{} (and {} more like this)", first_, count_ - 1);
+  }
+
+ private:
+  std::size_t count_ = 0;
+  std::string first_;
+};
+
+std::optional<DataSourceType> type_of(const auto& type) {
+  if (type == "gauge") return DataSourceType::gauge;
+  if (type == "derive") return DataSourceType::derive;
+  if (type == "counter") return DataSourceType::counter;
+  return std::nullopt;
+}
+
+// Returns the time of the newest value, and 0 for an empty batch.
+template <class Point>
+std::int64_t store_metric_batch(metrics::RrdCache& cache, const std::string& base, const std::vector<Point>& points,
+                                std::int64_t now) {
+  Complaints of_type, of_time, of_series;
+  std::int64_t most_recent = 0;
+  std::string path;
+  for (const Point& point : points) {
+    if (point.timestamp > now + kMostAhead) {
+      of_time.add([&] {
+        return fmt::format("dropping values of '{}' that are {} s ahead of this host's clock", base,
+                           point.timestamp - now);
+      });
+      continue;
+    }
+    most_recent = std::max(most_recent, point.timestamp);
+    const auto type = type_of(point.type);
+    if (!type) {
+      of_type.add([&] { return fmt::format("encountered unknown metric type: {}", point.type.view()); });
+      continue;
+    }
+    path.assign(base).append("/").append(point.id).append("/").append(point.metric);
+    try {
+      cache.update_rrd_value(path, static_cast<double>(point.timestamp), point.value, *type);
+    } catch (const std::exception& error) {
+      of_series.add([&] { return fmt::format("rrd::update_value '{}' failed - {}", path, error.what()); });
+    }
+  }
+  return most_recent;
+}
+
+struct Batch {
+  std::variant<std::vector<vxq::ClusterMetricsData>, std::vector<dqz::MetricDataPoint>> points;
+  std::size_t size() const {
+    return std::visit([](const auto& list) { return list.size(); }, points);
+  }
+};
+
+Async<Batch> request_metrics(Remote remote, std::int64_t start) {
+  const auto connection = connect_to_remote(remote);
+  if (remote.type == RemoteType::dqz) {
+    auto answer = co_await dqz::DqzClient(connection).get_dqz_metrics(true, start);
+    co_return Batch{std::move(answer.data)};
+  }
+  auto answer = co_await vxq::VxqClient(connection)
+                    .export_cluster_metrics({.history = true, .local_only = false, .start_time = start});
+  co_return Batch{std::move(answer.data)};
+}
+
+Async<Batch> fetch_points(Remote remote, std::int64_t start, std::int64_t now) {
+  try {
+    co_return co_await request_metrics(remote, start);
+  } catch (const client::ClientError& error) {
+    // Longer than any answer may be, or with something odd in it: the newest part alone may still be read.
+    if (error.kind != client::ClientError::BadApi || start >= now - kInterval) throw;
+  }
+  co_return co_await request_metrics(remote, now - kInterval);
+}
+
+Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
+  const std::int64_t now = sys::epoch_i64();
+  try {
+    const auto start = Clock::now();
+    auto batch = std::make_shared<Batch>(
+        co_await async::with_time_limit(60s, fetch_points(remote, std::min(status.most_recent_datapoint, now), now)));
+    const double response_time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+    const std::size_t size = batch->size();
+    auto most_recent = std::make_shared<std::int64_t>(0);
+    co_await store([=, id = remote.id, type = remote.type](metrics::RrdCache& cache) {
+      const std::string base = fmt::format("{}/{}", type == RemoteType::dqz ? "dqz" : "vxq", id);
+      *most_recent =
+          std::visit([&](const auto& points) { return store_metric_batch(cache, base, points, now); }, batch->points);
+      update_metric_value(cache, fmt::format("remotes/{}/metric-collection-response-time", id), now, response_time,
+                          DataSourceType::gauge);
+    });
+    status = {std::min(*most_recent, now), now, {}};
+    const std::lock_guard lock(collection->mutex);
+    collection->sizes[remote.id] = size;
+  } catch (const Error& error) {
+    status.error = chain(error);
+    logging::error("could not fetch metrics from '{}': {}", remote.id, *status.error);
+  }
+  co_return status;
+}
+
+Async<void> run_fetch(Remote remote, async::Latch ended) {
+  const std::string id = remote.id;
+  std::optional<RemoteStatus> status;
+  try {
+    auto work = fetch_remote_metrics(std::move(remote), status_of(id));
+    auto first = co_await async::race(std::move(work), daemons::shutdown_latch().wait());
+    if (first.index() == 0) status = std::get<0>(std::move(first));
+  } catch (...) {
+    logging::error("metric collection of remote '{}' failed: {}", id, message_of(std::current_exception()));
+  }
+  {
+    const std::lock_guard lock(collection->mutex);
+    if (status) collection->state.remote_status[id] = std::move(*status);
+    collection->running.erase(id);
+  }
+  ended.set();
+}
+
+// Joins the fetch that is under way. One that ended a few seconds ago will do as well.
+Async<void> collect(Remote remote, std::int64_t start) {
+  if (start - last_collection(status_of(remote.id), start) < kFresh) co_return;
+  async::Latch ended;
+  bool is_new = false;
+  {
+    const std::lock_guard lock(collection->mutex);
+    const auto [fetch, added] = collection->running.try_emplace(remote.id, ended);
+    ended = fetch->second;
+    is_new = added;
+  }
+  if (is_new) async::spawn(collection->loop, run_fetch(std::move(remote), ended));
+  co_await ended.wait();
+}
+
+// In a round of many, memory bounds how many run at once.
+Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore all, async::Semaphore large) {
+  std::size_t size = 0;
+  {
+    const std::lock_guard lock(collection->mutex);
+    if (const auto known = collection->sizes.find(remote.id); known != collection->sizes.end()) size = known->second;
+  }
+  async::Semaphore::Permit large_permit;
+  if (size > kLargeBatch) large_permit = co_await large.acquire();
+  const auto permit = co_await all.acquire();
+  co_await collect(std::move(remote), start);
+}
+
+Async<void> collect_round(std::vector<Remote> remotes) {
+  const async::Semaphore all(kFetchesAtOnce), large(kLargeFetchesAtOnce);
+  const std::int64_t start = sys::epoch_i64();
+  std::vector<Async<void>> members;
+  for (Remote& remote : remotes) members.push_back(collect_in_turn(std::move(remote), start, all, large));
+  co_await async::all(std::move(members));
+}
+
+std::vector<Remote> overdue(std::vector<Remote> remotes) {
+  const std::int64_t now = sys::epoch_i64(), wait = kInterval - now % kInterval;
+  std::erase_if(remotes, [&](const Remote& remote) {
+    return now - last_collection(status_of(remote.id), now) + wait <= kInterval;
+  });
+  return remotes;
+}
+
+void forget_removed(const std::vector<Remote>& remotes) {
+  const std::lock_guard lock(collection->mutex);
+  std::erase_if(collection->state.remote_status, [&](const auto& known) {
+    return std::ranges::find(remotes, known.first, &Remote::id) == remotes.end();
+  });
+}
+
+}  // namespace
+
+void start_metric_collection() {
+  collection = std::make_unique<Collection>();
+  collection->state = load_state();
+}
+
+Async<void> collect_all_metrics() {
+  static bool is_first = true;
+  std::vector<Remote> remotes = co_await async::blocking(zek_config::configured_remotes);
+  if (std::exchange(is_first, false)) {
+    co_await collect_round(overdue(std::move(remotes)));
+  } else {
+    forget_removed(remotes);
+    const auto start = Clock::now();
+    co_await collect_round(std::move(remotes));
+    const double time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
+    co_await store([time](metrics::RrdCache& cache) {
+      update_metric_value(cache, "nodes/localhost/metric-collection-total-time", sys::epoch_i64(), time,
+                          DataSourceType::gauge);
+    });
+  }
+  co_await async::blocking(save_state);
+}
+
+Async<void> trigger_metric_collection(std::optional<std::string> remote) {
+  if (!collection) co_return;
+  std::vector<Remote> remotes = co_await async::blocking(zek_config::configured_remotes);
+  if (remote) {
+    const auto found = std::ranges::find(remotes, *remote, &Remote::id);
+    if (found != remotes.end()) co_await collect(*found, sys::epoch_i64());
+  } else {
+    co_await collect_round(std::move(remotes));
+  }
+  co_await async::blocking(save_state);
+}
+
+std::vector<MetricCollectionStatus> read_metric_collection_status() {
+  State state;
+  if (collection) {
+    const std::lock_guard lock(collection->mutex);
+    state = collection->state;
+  } else {
+    state = load_state();
+  }
+  std::vector<MetricCollectionStatus> all;
+  for (const Remote& remote : zek_config::configured_remotes()) {
+    RemoteStatus& status = state.remote_status[remote.id];
+    all.push_back({remote.id, std::move(status.error), status.last_collection});
+  }
+  return all;
+}
+
+}  // namespace server::metric_collection

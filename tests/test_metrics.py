@@ -1,0 +1,54 @@
+"""The history of what the remotes and the console's own host measure."""
+
+import os
+import signal
+import time
+
+from tests.console import STATE, wait_for
+
+
+def history(client, path: str, timeframe: str = "hour", cf: str = "AVERAGE") -> list[dict]:
+    return client.get(f"{path}/rrddata", timeframe=timeframe, cf=cf)
+
+
+def last(points: list[dict], member: str) -> float:
+    return [point[member] for point in points if member in point][-1]
+
+
+def status(client) -> dict:
+    return {entry["remote"]: entry for entry in client.get("remotes/metric-collection/status")}
+
+
+def test_what_remotes_measure_is_collected_and_shown(console, simulation):
+    cluster, server, silent = simulation.cluster("east"), simulation.backup_server("vault"), simulation.cluster("west")
+    client = console.client()
+    for remote in (cluster, server, silent):
+        client.post("remotes/remote", **remote.registration())
+    wait_for(lambda: all("last-collection" in entry for entry in status(client).values()))
+
+    guest = next(guest for guest in cluster.guests.values() if guest["cpu"])
+    node, storage = cluster.node_index()[0], cluster.storages(cluster.node_names[0])[0]
+    store = server.datastore_usage()[0]
+    path = f"vxq/remotes/east/{guest['type']}/{guest['vmid']}"
+    hour = history(client, path)
+    assert len(hour) == 61 and hour[-1]["time"] - hour[0]["time"] == 3600
+    assert last(hour, "cpu-current") == guest["cpu"] and last(hour, "mem-total") == guest["maxmem"]
+    year = history(client, path, "year", "MAX")
+    assert len(year) == 1440 and time.time() - year[-1]["time"] < 21600
+    node_path = f"vxq/remotes/east/nodes/{node['node']}"
+    assert last(history(client, node_path, "day"), "cpu-max") == node["maxcpu"]
+    assert last(history(client, f"{node_path}/storage/{storage['storage']}"), "disk-total") == storage["total"]
+    assert last(history(client, "dqz/remotes/vault"), "cpu-current") == 0.25
+    assert last(history(client, f"dqz/remotes/vault/datastore/{store['store']}"), "disk-total") == store["total"]
+    assert last(history(client, "remotes/remote/east"), "metric-collection-response-time") > 0
+    wait_for(lambda: history(client, "nodes/localhost"))
+    assert last(history(client, "nodes/localhost"), "mem-total") > 0
+    assert history(client, "vxq/remotes/east/qemu/99999") == []
+
+    for name in ("api", "priv"):
+        os.kill(console.pid(name), signal.SIGKILL)
+        os.waitpid(console.pid(name), 0)
+    console.start()
+    client = console.client()
+    wait_for(lambda: last(history(client, path, "day"), "cpu-current") == guest["cpu"])
+    assert (STATE / "metric-collection-state.json").exists()
