@@ -150,8 +150,6 @@ WebauthnCredential RelyingParty::finish_registration(const RegistrationCeremonyS
   if (id != answer.raw_id) throw Error("invalid credential");
   if (std::ranges::find(state.credential_algorithms, key.type_) == state.credential_algorithms.end())
     throw Error("unsupported signature algorithm");
-  if (std::ranges::find(state.exclude_credentials, id) != state.exclude_credentials.end())
-    throw Error("credential id already present");
 
   const cbor::Value& statement = attestation.at("attStmt");
   const auto& format = attestation.at("fmt").as<std::string>();
