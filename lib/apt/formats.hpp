@@ -1,0 +1,26 @@
+// What the sources files of both formats share.
+#pragma once
+#include "apt/repository_text.hpp"
+
+namespace apt {
+
+inline constexpr std::string_view kBlanks = "\t\n\f\r ";
+
+inline std::string_view trim(std::string_view text) {
+  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
+  return text.substr(0, text.find_last_not_of(kBlanks) + 1);
+}
+
+APTRepositoryPackageType parse_package_type(std::string_view text);
+
+RepositoryText parse_list_file(std::string_view text);
+RepositoryText parse_sources_file(std::string_view text);
+
+// Both append the entry without its comment.
+void write_list_line(const APTRepository& entry, std::string& out);
+void write_sources_stanza(const RepositoryEntry& entry, std::string& out);
+
+// Whether a comment would be taken for an entry that is switched off.
+bool reads_as_entry(std::string_view comment);
+
+}  // namespace apt

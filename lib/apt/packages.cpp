@@ -1,0 +1,105 @@
+#include "apt/packages.hpp"
+
+#include <apt-pkg/cachefile.h>
+#include <apt-pkg/debversion.h>
+#include <apt-pkg/error.h>
+#include <apt-pkg/init.h>
+#include <apt-pkg/pkgrecords.h>
+#include <apt-pkg/pkgsystem.h>
+#include <apt-pkg/policy.h>
+#include <mutex>
+#include <set>
+
+#include "apt/product.hpp"
+#include "text/utf8.hpp"
+
+namespace apt {
+namespace {
+
+[[noreturn]] void throw_errors() {
+  std::string all, message;
+  while (!_error->empty()) {
+    if (!_error->PopMessage(message)) continue;  // only a warning
+    all += all.empty() ? "" : "; ";
+    all += message;
+  }
+  throw Error("unable to read the package database - {}", all);
+}
+
+std::string to_text(const char* text, const char* otherwise = "unknown") {
+  return text && *text ? text::to_utf8(text) : otherwise;
+}
+
+class Database {
+ public:
+  Database() {
+    static const bool is_ready = pkgInitConfig(*_config) && pkgInitSystem(*_config, _system);
+    if (!is_ready || !file_.BuildCaches(nullptr, false) || !file_.BuildPolicy()) throw_errors();
+    records_.emplace(*file_.GetPkgCache());
+  }
+  ~Database() { _error->Discard(); }
+
+  pkgCache& packages() { return *file_.GetPkgCache(); }
+  pkgCache::VerIterator candidate(const pkgCache::PkgIterator& package) {
+    return file_.GetPolicy()->GetCandidateVer(package);
+  }
+
+  APTUpdateInfo describe(const pkgCache::PkgIterator& package, const pkgCache::VerIterator& version) {
+    const char* installed = package.CurVersion();
+    const pkgCache::VerIterator next = candidate(package);
+    APTUpdateInfo info{.Package = to_text(package.Name()),
+                       .Title = to_text(package.Name()),
+                       .Arch = to_text(package.Arch()),
+                       .Version = to_text(next.end() ? installed : next.VerStr()),
+                       .Origin = "unknown",
+                       .Priority = to_text(version.PriorityType()),
+                       .Section = to_text(version.Section())};
+    if (installed) info.OldVersion = to_text(installed);
+    if (const auto files = version.FileList(); !files.end()) info.Origin = to_text(files.File().Origin());
+    const auto description = version.TranslatedDescription();
+    if (description.end() || description.FileList().end()) return info;
+    auto& record = records_->Lookup(description.FileList());
+    info.Title = to_text(record.ShortDesc().c_str(), package.Name());
+    info.Description = to_text(record.LongDesc().c_str(), "");
+    return info;
+  }
+
+ private:
+  pkgCacheFile file_;
+  std::optional<pkgRecords> records_;
+};
+
+bool differ(const char* a, const char* b) { return std::string_view(a) != b; }
+
+}  // namespace
+
+PackageLists read_package_lists() {
+  static std::mutex mutex;
+  const std::lock_guard guard(mutex);
+  Database database;
+  PackageLists lists;
+  clock_gettime(CLOCK_REALTIME, &lists.read_at);
+  std::vector<APTUpdateInfo> installed;
+  std::set<std::string> required;
+  for (auto package = database.packages().PkgBegin(); !package.end(); ++package) {
+    if (!package.CurVersion()) continue;
+    if (is_product_package(package.Name())) installed.push_back(database.describe(package, package.CurrentVer()));
+    const auto next = database.candidate(package);
+    if (next.end() || !differ(next.VerStr(), package.CurVersion())) continue;
+    lists.upgradable.push_back(database.describe(package, next));
+    for (auto dependency = next.DependsList(); !dependency.end(); ++dependency)
+      if (dependency->Type == pkgCache::Dep::Depends) required.insert(dependency.TargetPkg().Name());
+  }
+  for (const std::string& name : required) {
+    const auto package = database.packages().FindPkg(name);
+    if (package.end() || package.CurVersion()) continue;
+    if (const auto next = database.candidate(package); !next.end())
+      lists.upgradable.push_back(database.describe(package, next));
+  }
+  lists.product = product_versions(std::move(installed));
+  return lists;
+}
+
+bool is_newer(const std::string& a, const std::string& b) { return debVS.CmpVersion(a, b) > 0; }
+
+}  // namespace apt
