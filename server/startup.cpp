@@ -11,6 +11,7 @@
 #include "logging/log.hpp"
 #include "server/api/root.hpp"
 #include "server/pages.hpp"
+#include "sys/blocking.hpp"
 #include "sys/directory.hpp"
 #include "sys/log_file.hpp"
 
@@ -35,11 +36,16 @@ std::function<void(std::string)> open_log(const std::string& name, bool timed, d
   return [log](const std::string& line) { log->write_line(line); };
 }
 
+daemons::Service start_up(daemons::Service (*start)()) {
+  const sys::MayBlock nobody_waits_yet;
+  return start();
+}
+
 // Once all requests and worker tasks are done, nobody waits for what threads may still do for a minute, such as asking
 // a silent name server.
-Async<void> run_and_end(Async<void> main, int& status) {
+Async<void> run_and_end(daemons::Service (*start)(), int& status) {
   try {
-    co_await std::move(main);
+    co_await daemons::run_service(start_up(start));
   } catch (const std::exception&) {
     fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
     status = 1;
@@ -70,9 +76,9 @@ void prepare_process() {
   logging::install_logger("QUORVEX_DEBUG", logging::Output::kJournal);
 }
 
-int run_program(Async<void> (*main)()) {
+int run_program(daemons::Service (*start)()) {
   int status = 0;
-  async::run(run_and_end(main(), status));
+  async::run(run_and_end(start, status));
   return status;
 }
 

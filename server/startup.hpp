@@ -1,6 +1,7 @@
 // The start-up that both daemons share.
 #pragma once
 #include "daemon/command_socket.hpp"
+#include "daemon/server.hpp"
 #include "rest-server/config.hpp"
 
 namespace server {
@@ -12,8 +13,9 @@ inline constexpr const char* kHttpLogDirectory = "/var/log/quorvex-fleet-console
 // First thing in main(): an environment that programs started later can rely on, and the logger.
 void prepare_process();
 
-// Runs a program's start-up and service; what it throws goes to standard error and makes the exit status 1.
-int run_program(Async<void> (*main)());
+// Runs a program's start-up, which may block, and then its service; what they throw goes to standard error and makes
+// the exit status 1.
+int run_program(daemons::Service (*start)());
 
 // The API with its authentication, its logs, and the commands that open the logs again after a rotation.
 std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,

@@ -62,3 +62,18 @@ def test_others_are_served_beside_a_crowd(console, crowd):
         newcomer.get("ping"), client.get("ping")
         newcomer.close()
         assert time.monotonic() - start < 2
+
+
+def test_idle_connections_give_way_when_descriptors_run_short(console, crowd):
+    pid = console.pid("api")
+    before = resource.prlimit(pid, resource.RLIMIT_NOFILE, (400, 400))
+    try:
+        with ThreadPoolExecutor(8) as pool:
+            idle = list(pool.map(lambda _: crowd(), range(1000)))
+        for _ in range(20):
+            newcomer = console.client(None)
+            newcomer.get("ping")
+            newcomer.close()
+        assert idle[0].recv(1) == b""
+    finally:
+        resource.prlimit(pid, resource.RLIMIT_NOFILE, before)

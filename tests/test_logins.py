@@ -5,6 +5,7 @@ import json
 import subprocess
 import time
 from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
 from threading import Barrier
 
 import pytest
@@ -164,26 +165,34 @@ def test_requests_are_refused(console, users):
         assert not reason or f" msg={reason}\n" in log
 
 
-def test_refused_logins_hold_no_thread_while_they_pause(console, users):
-    """More logins fail at once than threads may block; nobody else waits for them."""
+def test_users_with_unusual_names_stay_logged_in(console, users):
+    for name in ("semi;colon", "%61nna", 'quo"te,d', "zoë"):
+        users.post("access/users", userid=f"{name}@zek", password="secret-name")
+        cookie = ticket_of(log_in(console, f"{name}@zek", "secret-name"))
+        answer = console.client(None).request("GET", "version", headers={"Cookie": f"__Host-ZEKAuthCookie={cookie}"})
+        assert answer.data["version"]
+
+
+def test_a_flood_of_wrong_logins_holds_up_nobody_else(console, users):
+    """The passwords are checked on a few threads; the pause afterwards takes none."""
     attempts = 300
+    process = Path(f"/proc/{console.pid('priv')}")
     ready = Barrier(attempts + 1)
 
-    def fail(_) -> tuple[float, float]:
+    def fail(number: int) -> int:
         client = console.client(None)
         client.request("GET", "ping")
         ready.wait(60)
-        start = time.monotonic()
-        assert client.request("POST", LOGIN, {"username": "ghost@pam", "password": "wrong"}).status == 401
-        return start, time.monotonic()
+        user = ("ghost@pam", "anna@pam", "ben@zek", "nobody@zek")[number % 4]
+        return client.request("POST", LOGIN, {"username": user, "password": "wrong"}).status
 
     with ThreadPoolExecutor(attempts) as pool:
-        failures = pool.map(fail, range(attempts))
+        failures = [pool.submit(fail, number) for number in range(attempts)]
         ready.wait(60)
-        time.sleep(0.5)
-        assert log_in(console, "anna@pam", "secret-anna").status == 200
-        success = time.monotonic()
-        failures = list(failures)
-    assert success < min(end for _, end in failures)
-    # The pause is 3 s. Another one, of 1 s at least, would be that of the PAM modules, which sleep on their thread.
-    assert min(end - start for start, end in failures) < 4
+        most_threads = 0
+        while not any(failure.done() for failure in failures):
+            most_threads = max(most_threads, len(list((process / "task").iterdir())))
+            users.get("access/domains")  # the privileged daemon still answers
+            time.sleep(0.01)
+        assert all(failure.result() == 401 for failure in failures)
+    assert most_threads < attempts / 2

@@ -42,7 +42,10 @@ void SecretStore::remove(const std::string& owner) {
 void SecretStore::verify(const std::string& owner, std::string_view secret) {
   auto hashes = cache_.get(file_.path, [&] { return file_.read().value; });
   auto stored = hashes->find(owner);
-  if (stored == hashes->end() || !stored->second.is_string()) throw Error("{}", unknown_);
+  if (stored == hashes->end() || !stored->second.is_string()) {
+    if (kind_ == SecretKind::kPassword) sys::hash_password_yescrypt(secret);  // takes as long as for those who have one
+    throw Error("{}", unknown_);
+  }
   const auto& hash = stored->second.get_ref<const std::string&>();
   if (kind_ == SecretKind::kRandom) return verify_random(secret, hash);
   sys::verify_crypt_password(secret, hash);

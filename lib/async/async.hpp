@@ -55,7 +55,7 @@ using Clock = std::chrono::steady_clock;
 Async<Ended> side_by_side(std::vector<Async<void>> members, Until until,
                           Clock::time_point end = Clock::time_point::max());
 
-enum class Pool { kBlocking, kComputing };
+enum class Pool { kBlocking, kComputing, kPasswords };
 Async<void> run_on(Pool pool, std::move_only_function<void()> job);
 
 void run(Async<void> main);
@@ -107,6 +107,13 @@ Async<std::invoke_result_t<F>> blocking(F f) {
 template <class F>
 Async<std::invoke_result_t<F>> computing(F f) {
   return detail::on_pool(detail::Pool::kComputing, std::move(f));
+}
+
+// The same for checks of passwords, PAM included. Each may take 16 MiB and a processor for a while, so they wait for
+// one of a few threads of their own, and a flood of wrong logins holds up nobody else.
+template <class F>
+Async<std::invoke_result_t<F>> checking_password(F f) {
+  return detail::on_pool(detail::Pool::kPasswords, std::move(f));
 }
 
 // Runs the members side by side on the caller's loop: a value or an error for each. None outlives the call; they are

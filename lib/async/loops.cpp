@@ -10,6 +10,7 @@
 
 #include "async/async.hpp"
 #include "logging/log.hpp"
+#include "sys/blocking.hpp"
 
 namespace asio = boost::asio;
 
@@ -100,6 +101,11 @@ Loop with_task_log(Loop loop, std::shared_ptr<logging::TaskLog> log) {
   return TaskExecutor<PlainLoop>{*plain, std::move(log)};
 }
 
+static void serve(EventLoop& loop) {
+  const sys::NoBlocking guard;
+  loop.run();
+}
+
 void detail::run(Async<void> main) {
   Program own;
   for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency()); ++i)
@@ -113,11 +119,10 @@ void detail::run(Async<void> main) {
     for (auto& loop : own.loops) loop->stop();
   });
   std::vector<std::thread> threads;
-  for (std::size_t i = 1; i < own.loops.size(); ++i) threads.emplace_back([&own, i] { own.loops[i]->run(); });
-  own.loops[0]->run();
+  for (std::size_t i = 1; i < own.loops.size(); ++i) threads.emplace_back([&own, i] { serve(*own.loops[i]); });
+  serve(*own.loops[0]);
   for (auto& thread : threads) thread.join();
-  blocking_pool().finish();
-  computing_pool().finish();
+  finish_pools();
 
   // Dropping a coroutine may hand the rest of it to another loop, so all must still be there in the second round.
   for (int round = 0; round < 2; ++round)

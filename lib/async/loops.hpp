@@ -7,6 +7,8 @@
 #include <thread>
 #include <vector>
 
+#include "async/async.hpp"
+
 namespace async {
 
 // Threads that run jobs, started as they are needed up to a limit.
@@ -29,8 +31,8 @@ class ThreadPool {
   bool finishing_ = false;
 };
 
-ThreadPool& blocking_pool();
-ThreadPool& computing_pool();
+ThreadPool& pool(detail::Pool which);
+void finish_pools();
 
 [[noreturn]] void throw_cancelled();
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "async/loops.hpp"
@@ -43,14 +44,17 @@ void ThreadPool::finish() {
 }
 
 // Never destroyed: a thread of the program may still post while it exits.
-ThreadPool& blocking_pool() {
-  static auto& pool = *new ThreadPool(256);
-  return pool;
+static std::array<ThreadPool, 3>& pools() {
+  static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
+  static auto& all = *new std::array<ThreadPool, 3>{ThreadPool(256), ThreadPool(processors),
+                                                    ThreadPool(std::clamp<std::size_t>(processors / 2, 1, 8))};
+  return all;
 }
 
-ThreadPool& computing_pool() {
-  static auto& pool = *new ThreadPool(std::max(1u, std::thread::hardware_concurrency()));
-  return pool;
+ThreadPool& pool(detail::Pool which) { return pools()[static_cast<std::size_t>(which)]; }
+
+void finish_pools() {
+  for (ThreadPool& each : pools()) each.finish();
 }
 
 }  // namespace async

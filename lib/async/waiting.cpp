@@ -62,8 +62,7 @@ Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
   };
   auto shared = std::make_shared<Job>(std::move(job));
   auto done = std::make_shared<Wakeup>(co_await asio::this_coro::executor);
-  auto& threads = pool == Pool::kBlocking ? blocking_pool() : computing_pool();
-  threads.post([shared, done, log = logging::current_task_log]() mutable {
+  async::pool(pool).post([shared, done, log = logging::current_task_log]() mutable {
     logging::current_task_log = std::move(log);
     try {
       shared->run();

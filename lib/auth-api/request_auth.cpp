@@ -105,7 +105,7 @@ Async<std::optional<rest_server::Caller>> check_request_auth(const http::Request
   if (!token) co_return std::nullopt;
   TokenHeader header = parse_token(*token, *users);
   std::string id = header.id.to_string();
-  co_await async::blocking(
+  co_await async::checking_password(
       [id, secret = std::move(header.secret)] { access_control::token_secrets().verify(id, secret); });
   co_return rest_server::Caller{std::move(id), std::move(users)};
 }

@@ -8,6 +8,7 @@
 #include <shared_mutex>
 #include <sys/stat.h>
 
+#include "sys/blocking.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 
@@ -39,8 +40,8 @@ struct FileVersion {
 template <class T>
 class CachedFile {
  public:
-  // The content of `path`, read anew with `read` if the file is another than last time. When that fails the content
-  // from before stays for the next try.
+  // The content of `path`, read anew with `read` if the file is another than last time, on an event loop too. When that
+  // fails the content from before stays for the next try.
   std::shared_ptr<const T> get(const char* path, auto&& read) {
     const FileVersion version = FileVersion::of(path);
     const bool settled = version.is_settled();
@@ -48,6 +49,7 @@ class CachedFile {
       std::shared_lock lock(mutex_);
       if (version_ == version) return content_;
     }
+    const sys::MayBlock once_for_each_change;
     return keep(settled ? std::optional(version) : std::nullopt, read());
   }
 

@@ -118,7 +118,7 @@ void refresh_task_lists(const identity::Upid* started) {
     return std::tuple(!entry.state, entry.state ? entry.state->endtime : entry.upid.starttime);
   });
   // Into the archive first: on a full disk a task must not vanish from both.
-  auto archive = sys::open_or_create_file(files.archive(), files.list_options(), O_NOFOLLOW);
+  auto archive = sys::open_or_create_file(files.archive(), files.list_options());
   auto size = lseek(archive.get(), 0, SEEK_END);
   try {
     sys::write_all(archive.get(), format_list(finished));
@@ -181,7 +181,7 @@ bool rotate_task_log_archive(std::uint64_t max_size, bool compress, std::optiona
   set.options = options;
   if (!sys::rotate_log_files(set, max_size)) return false;
   // Without it the older generations would count as missing until the next task has ended.
-  sys::open_or_create_file(files.archive(), files.list_options(), O_NOFOLLOW);
+  sys::open_or_create_file(files.archive(), files.list_options());
   return true;
 }
 

@@ -94,7 +94,7 @@ TaskState TaskLogFile::write_end(std::int64_t endtime, const std::exception_ptr&
 }
 
 TaskState read_end_state(const std::filesystem::path& log, std::int64_t starttime) {
-  sys::Fd file(open(log.c_str(), O_RDONLY | O_CLOEXEC));
+  sys::Fd file = sys::open_guarded(log, O_RDONLY | O_CLOEXEC);
   if (!file) throw SystemError();
   auto size = lseek(file.get(), 0, SEEK_END);
   std::string tail(std::min<std::size_t>(size, kTail), '\0');

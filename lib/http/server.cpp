@@ -5,6 +5,7 @@
 #include <boost/asio/use_awaitable.hpp>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sys/resource.h>
 #include <system_error>
 
 #include "http/serve.hpp"
@@ -51,6 +52,14 @@ SocketAddress address_of(const sockaddr_storage& storage) {
     return {ip::address_v6(bytes), ntohs(v6.sin6_port)};
   }
   return {};  // a unix socket has no address
+}
+
+// Idle connections give way before the daemon runs out of descriptors, of which its own work needs some, too. The
+// system always gives out the lowest free number.
+bool runs_short_of_descriptors(int latest) {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  return static_cast<rlim_t>(latest) >= limit.rlim_cur - std::min<rlim_t>(limit.rlim_cur / 4, 1024);
 }
 
 struct Accepted {
@@ -161,6 +170,8 @@ Async<void> accept_connections(int listener, Shared server) {
       for (int i = 0; i < kAtOnce && !server->shutdown.is_set(); ++i) {
         auto accepted = accept_connection(listener, settings);
         if (!accepted) break;
+        if (runs_short_of_descriptors(accepted->handle.native_handle()))
+          Socket::end_longest_idle(accepted->handle.get_executor());
         std::shared_ptr<void> share = pending;
         if (share.use_count() > settings.pending_limit) {
           logging::error("[{}] connection rejected - too many open connections", accepted->peer.text());
@@ -173,6 +184,8 @@ Async<void> accept_connections(int listener, Shared server) {
       logging::error("couldn't set up TCP socket: {}", error.what());
       failed = true;
     }
+    if (failed)
+      for (const async::Loop& loop : async::loops()) Socket::end_longest_idle(loop);
     if (failed) co_await async::sleep(kPauseAfterFailure);
   }
 }

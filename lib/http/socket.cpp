@@ -1,5 +1,6 @@
 #include "http/socket.hpp"
 
+#include <algorithm>
 #include <array>
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/io_context.hpp>
@@ -18,6 +19,7 @@ namespace asio = boost::asio;
 using namespace std::chrono_literals;
 
 constexpr auto kTick = 1s;
+constexpr auto kIdle = 5min;
 constexpr auto kLastIdle = 5s;
 constexpr auto kStall = 60s;
 constexpr std::size_t kKept = 1024;  // buffer of an idle connection
@@ -34,6 +36,11 @@ class Watch : public asio::execution_context::service {
   void add(Watched& member) {
     members_.push_back(member);
     if (!running_) tick();
+  }
+
+  void end_longest_idle() {
+    const auto longest = std::ranges::min_element(members_, {}, &Watched::idle_since);
+    if (longest != members_.end() && longest->idle_since() < Socket::kForever) longest->give_up();
   }
 
  private:
@@ -157,13 +164,19 @@ Async<bool> Socket::fill() {
 void Socket::read_until(Clock::time_point end) {
   read_end_ = end;
   closing_ = nullptr;
-  idle_ = false;
+  idle_since_ = kForever;
 }
 
 void Socket::read_idle(const async::Latch& closing) {
-  read_end_ = kForever;
+  idle_since_ = Clock::now();
+  read_end_ = idle_since_ + kIdle;
   closing_ = &closing;
-  idle_ = true;
+}
+
+void Socket::end_longest_idle(const async::Loop& loop) {
+  asio::post(loop, [&watch = asio::use_service<Watch>(asio::query(loop, asio::execution::context))] {
+    watch.end_longest_idle();
+  });
 }
 
 void Socket::close() {
@@ -240,9 +253,13 @@ void Socket::check(Clock::time_point now) {
     read_end_ = now + kLastIdle;
     closing_ = nullptr;
   }
-  if (now < std::min(read_end_, write_end_)) return;
+  if (now >= std::min(read_end_, write_end_)) give_up();
+}
+
+void Socket::give_up() {
   boost::system::error_code ignored;
-  if (idle_ && handle_.available(ignored) > 0) return;  // the next message came at the last moment
+  if (idle_since_ < kForever && handle_.available(ignored) > 0) return;  // the next message came at the last moment
+  idle_since_ = kForever;
   timed_out_ = true;
   handle_.cancel(ignored);
 }

@@ -20,6 +20,8 @@ class Watched : public boost::intrusive::list_base_hook<boost::intrusive::link_m
  private:
   friend class Watch;
   virtual void check(Clock::time_point now) = 0;
+  virtual Clock::time_point idle_since() const = 0;  // in the future while it isn't
+  virtual void give_up() = 0;
 };
 
 struct FreeSsl {
@@ -53,8 +55,10 @@ class Socket final : public Stream, Watched {
 
   // Reading throws TimedOut once `end` has passed.
   void read_until(Clock::time_point end);
-  // The same for a connection between two messages: it may wait for ever, but only 5 s more once `closing` is set.
+  // The same for a connection between two messages: it may wait for 5 minutes, but only 5 s more once `closing` is set.
   void read_idle(const async::Latch& closing);
+  // Ends the wait of the connection that has been idle for the longest time on this loop. For any thread.
+  static void end_longest_idle(const async::Loop& loop);
 
   void close();
   void break_off();  // ends the connection so that the peer can't take what it got for complete
@@ -69,13 +73,15 @@ class Socket final : public Stream, Watched {
   Moved tls_result(int result) const;
   Async<void> wait(Readiness readiness);
   void check(Clock::time_point now) override;
+  Clock::time_point idle_since() const override { return idle_since_; }
+  void give_up() override;
 
   Handle handle_;
   Tls tls_;
   Clock::time_point read_end_ = kForever;
   Clock::time_point write_end_ = kForever;
   const async::Latch* closing_ = nullptr;
-  bool idle_ = false;
+  Clock::time_point idle_since_ = kForever;
   bool timed_out_ = false;
 };
 

@@ -38,6 +38,7 @@ Async<std::optional<Caller>> check_auth(const ApiConfig& config, const http::Req
 // The request belongs to the first coroutine; those inside it only refer to it, which keeps them small.
 Async<http::Response> call_method(const router::ApiMethod& method, Format format, http::Request& request,
                                   const router::PathParameters& path, const router::RpcEnvironment& env) {
+  const auto begin = Clock::now();
   bool compress = http::extract_compression_method(request.headers).has_value();
   bool takes_records = accepts_json_seq(request.headers);
   JsonValue parameters = method.takes_body ? parse_query_and_path(*method.parameters, request, path)
@@ -63,7 +64,7 @@ Async<http::Response> call_method(const router::ApiMethod& method, Format format
   }
   if (error) {
     const auto* known = find_error<Error>(error);
-    if (known && known->status() == 401) co_await async::sleep(kAuthenticationPause);
+    if (known && known->status() == 401) co_await async::sleep(begin + kAuthenticationPause - Clock::now());
     response = format_error(format, error);
   }
   if (method.reload_timezone) tzset();

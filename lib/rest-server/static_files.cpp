@@ -31,11 +31,7 @@ std::filesystem::path locate(const ApiConfig& config, std::vector<std::string_vi
   return file;
 }
 
-}  // namespace
-
-Async<http::Response> serve_static_file(const ApiConfig& config, std::string path, bool compress) {
-  std::string_view name = std::string_view(path).substr(1);  // as messages show it
-  std::filesystem::path location = locate(config, text::split(name, '/'));
+http::Response read_static_file(const std::filesystem::path& location, std::string_view name) {
   struct stat status;
   if (::stat(location.c_str(), &status) != 0) {
     if (errno == ENOENT || errno == ENOTDIR) throw Error::http(404, "no such file: '{}'", name);
@@ -44,13 +40,23 @@ Async<http::Response> serve_static_file(const ApiConfig& config, std::string pat
   sys::Fd file(::open(location.c_str(), O_RDONLY | O_CLOEXEC));
   if (!file) throw Error::http(400, "File open failed for '{}': {}", name, text::system_error(errno));
 
-  http::ContentType type = http::extension_to_content_type(location);
-  http::Response response{.headers = {{"Content-Type", std::string(type.name)}}};
+  http::Response response;
   if (status.st_size < kSmallFile) {
     response.body = read_content(file, static_cast<std::size_t>(status.st_size));
   } else {
     response.body = http::file_body(std::move(file));
   }
+  return response;
+}
+
+}  // namespace
+
+Async<http::Response> serve_static_file(const ApiConfig& config, std::string path, bool compress) {
+  const std::string name = path.substr(1);  // as messages show it
+  const std::filesystem::path location = locate(config, text::split(name, '/'));
+  http::Response response = co_await async::blocking([=] { return read_static_file(location, name); });
+  const http::ContentType type = http::extension_to_content_type(location);
+  response.headers.set("Content-Type", std::string(type.name));
   if (compress && !type.compressed) {
     response.headers.set("Content-Encoding", "deflate");
     response.body = http::deflate(std::move(response.body));

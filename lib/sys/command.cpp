@@ -10,6 +10,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include "sys/blocking.hpp"
 #include "sys/file.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
@@ -146,6 +147,7 @@ void hand_over_lines(const Command& command, std::string& output, bool is_error,
 }  // namespace
 
 CommandOutput execute(const Command& command) {
+  about_to_block("running", command.arguments[0]);
   Pipe output, errors;
   Process process(command, input_file(command.input), output.write, errors.write);
   output.write.reset();

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <zstd.h>
 
+#include "sys/guarded_path.hpp"
 #include "sys/read.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
@@ -17,7 +18,7 @@ static std::size_t check(std::size_t result) {
 }
 
 PieceReader::PieceReader(const std::filesystem::path& path)
-    : file_(::open(path.c_str(), O_RDONLY | O_CLOEXEC)),
+    : file_(open_guarded(path, O_RDONLY | O_CLOEXEC)),
       decoder_(path.extension() == ".zst" ? ZSTD_createDCtx() : nullptr, ZSTD_freeDCtx),
       raw_(kPiece, '\0') {
   if (!file_) throw SystemError();

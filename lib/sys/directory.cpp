@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "logging/log.hpp"
+#include "sys/guarded_path.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 
@@ -13,8 +14,8 @@ namespace sys {
 namespace fs = std::filesystem;
 using text::named_system_error;
 
-static Fd open_directory(int at, const char* name) {
-  Fd directory(openat(at, name, O_DIRECTORY | O_CLOEXEC));
+static Fd open_directory(int at, const char* name, int flags = 0) {
+  Fd directory(openat(at, name, O_DIRECTORY | O_CLOEXEC | flags));
   if (!directory) throw Error("{}", named_system_error(errno));
   return directory;
 }
@@ -31,7 +32,7 @@ bool create_path(const fs::path& path, const CreateOptions& above, const CreateO
     const CreateOptions& options = is_last ? last : above;
     created = part != ".." && mkdirat(here.get(), part.c_str(), options.mode.value_or(0755)) == 0;
     if (part != ".." && !created && errno != EEXIST) throw Error("{}", named_system_error(errno));
-    here = open_directory(here.get(), part.c_str());
+    here = open_directory(here.get(), part.c_str(), created ? O_NOFOLLOW : refused_links(here.get()));
     if (created && (options.owner || options.group) &&
         fchown(here.get(), options.owner.value_or(-1), options.group.value_or(-1)) != 0)
       throw Error("{}", named_system_error(errno));

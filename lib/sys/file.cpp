@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <linux/fs.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 
 #include "text/quote.hpp"
@@ -34,12 +35,18 @@ void apply_create_options(const CreateOptions& options, int fd, const fs::path& 
     throw Error("fchown {} failed: {}", text::quoted(path.native()), named_system_error(errno));
 }
 
-TemporaryFile::TemporaryFile(fs::path target, const CreateOptions& options) : target_(std::move(target)) {
-  fs::path pattern = target_;
-  std::string name = pattern.replace_extension("tmp_XXXXXX").native();
-  fd_ = Fd(has_nul(name) ? (errno = EINVAL, -1) : mkostemp(name.data(), O_CLOEXEC));
-  if (!fd_) throw Error("mkstemp {} failed: {}", text::quoted(pattern.native()), named_system_error(errno));
-  path_ = name;
+static constexpr std::string_view kTemporary = ".tmp_XXXXXX";
+
+TemporaryFile::TemporaryFile(fs::path target, const CreateOptions& options)
+    : target_(std::move(target)), guarded_(target_), path_(fs::path(guarded_.c_str()).replace_extension(kTemporary)) {
+  struct stat status;
+  do {
+    std::string name = path_.replace_extension(kTemporary);
+    fd_ = Fd(has_nul(target_) ? (errno = EINVAL, -1) : mkostemp(name.data(), O_CLOEXEC));
+    if (!fd_) throw Error("mkstemp {} failed: {}", text::quoted(path().native()), named_system_error(errno));
+    path_ = name;
+    flock(fd_.get(), LOCK_EX);
+  } while (fstat(fd_.get(), &status) == 0 && status.st_nlink == 0);  // taken for abandoned before it was locked
   try {
     apply_create_options(options, fd_.get(), path_);
   } catch (...) {
@@ -49,7 +56,10 @@ TemporaryFile::TemporaryFile(fs::path target, const CreateOptions& options) : ta
 }
 
 TemporaryFile::TemporaryFile(TemporaryFile&& other) noexcept
-    : target_(std::move(other.target_)), path_(std::exchange(other.path_, {})), fd_(std::move(other.fd_)) {}
+    : target_(std::move(other.target_)),
+      guarded_(std::move(other.guarded_)),
+      path_(std::exchange(other.path_, {})),
+      fd_(std::move(other.fd_)) {}
 
 TemporaryFile::~TemporaryFile() {
   if (!path_.empty()) unlink(path_.c_str());
@@ -65,16 +75,29 @@ void TemporaryFile::write(std::string_view data, bool sync) {
 }
 
 void TemporaryFile::replace() {
-  if (rename(path_.c_str(), target_.c_str()) != 0)
+  if (rename(path_.c_str(), guarded_.c_str()) != 0)
     throw Error("Atomic rename failed for file {} - {}", text::quoted(target_.native()), text::system_error(errno));
   path_.clear();
 }
 
 Fd TemporaryFile::create(int* error) {
-  *error = rename_no_replace(path_, target_);
+  *error = rename_no_replace(path_, guarded_.c_str());
   if (*error) return {};
   path_.clear();
+  flock(fd_.get(), LOCK_UN);
   return std::move(fd_);
+}
+
+void remove_abandoned_files(const fs::path& directory) {
+  std::error_code ignored;
+  fs::recursive_directory_iterator entries(directory, fs::directory_options::skip_permission_denied, ignored);
+  for (; entries != fs::recursive_directory_iterator(); entries.increment(ignored)) {
+    const fs::path& path = entries->path();
+    const std::string extension = path.extension();
+    if (!extension.starts_with(".tmp_") || extension.size() != kTemporary.size()) continue;
+    const Fd file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    if (file && flock(file.get(), LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
+  }
 }
 
 void replace_file_atomically(const fs::path& path, std::string_view data, const CreateOptions& options, bool sync) {
@@ -96,10 +119,10 @@ int rename_no_replace(const fs::path& from, const fs::path& to) {
   return error;
 }
 
-Fd open_or_create_file(const fs::path& path, const CreateOptions& options, int flags) {
+Fd open_or_create_file(const fs::path& path, const CreateOptions& options) {
   for (int attempt = 0;; ++attempt) {
-    int number = has_nul(path) ? (errno = EINVAL, -1) : ::open(path.c_str(), O_RDWR | O_APPEND | O_CLOEXEC | flags);
-    if (number >= 0) return Fd(number);
+    Fd found = has_nul(path) ? (errno = EINVAL, Fd()) : open_guarded(path, O_RDWR | O_APPEND | O_CLOEXEC);
+    if (found) return found;
     // A file that exists and is missing may be moved away by a rotation just now; a link to nowhere stays like that.
     if (errno != ENOENT || attempt == 10)
       throw Error("open {} failed - {}", text::quoted(path.native()), named_system_error(errno));

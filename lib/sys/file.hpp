@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "sys/fd.hpp"
+#include "sys/guarded_path.hpp"
 #include "sys/users.hpp"
 
 namespace sys {
@@ -23,16 +24,21 @@ class TemporaryFile {
   ~TemporaryFile();
 
   int fd() const { return fd_.get(); }
-  const std::filesystem::path& path() const { return path_; }
+  std::filesystem::path path() const { return target_.parent_path() / path_.filename(); }
 
   void write(std::string_view data, bool sync);
   void replace();         // the target becomes this file
   Fd create(int* error);  // the same, unless the target exists: then there is no Fd but an error number
 
  private:
-  std::filesystem::path target_, path_;
-  Fd fd_;
+  std::filesystem::path target_;
+  GuardedPath guarded_;
+  std::filesystem::path path_;  // as the guarded one
+  Fd fd_;                       // locked for as long as somebody writes the file
 };
+
+// Removes the temporary files of writers that were killed, here and in the directories below.
+void remove_abandoned_files(const std::filesystem::path& directory);
 
 void replace_file_atomically(const std::filesystem::path& path, std::string_view data, const CreateOptions& options,
                              bool sync);
@@ -42,8 +48,7 @@ void write_config_file(const std::filesystem::path& path, std::string_view data)
 // Returns 0 or an error number. The source disappears in any case where the file system knows no such rename.
 int rename_no_replace(const std::filesystem::path& from, const std::filesystem::path& to);
 
-// Opens for appending. A missing file is created by exactly one of all who try, complete with mode and owner. Flags may
-// add O_NOFOLLOW.
-Fd open_or_create_file(const std::filesystem::path& path, const CreateOptions& options, int flags = 0);
+// Opens for appending. A missing file is created by exactly one of all who try, complete with mode and owner.
+Fd open_or_create_file(const std::filesystem::path& path, const CreateOptions& options);
 
 }  // namespace sys

@@ -85,6 +85,41 @@ TEST_F(Files, SurviveAWriterThatIsKilled) {
   }
 }
 
+TEST_F(Files, OfKilledWritersAreRemovedButNotThoseStillWritten) {
+  fs::create_directory(directory_ / "access");
+  const TemporaryFile written(directory_ / "access" / "new.cfg", {});
+  pid_t killed = start_process([&] {
+    TemporaryFile file(directory_ / "access" / "shadow.json", {});
+    file.write("secret", true);
+    std::_Exit(0);
+  });
+  wait_for_process(killed);
+  write("notes.tmp_x", "not one of them");
+  remove_abandoned_files(directory_);
+  EXPECT_THAT(names(), UnorderedElementsAre("access", "notes.tmp_x"));
+  EXPECT_EQ(std::distance(fs::directory_iterator(directory_ / "access"), {}), 1);
+  EXPECT_TRUE(fs::exists(written.path()));
+}
+
+TEST_F(Files, AreNotReachedByRootThroughLinksOfOthers) {
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  fs::create_directories(directory_ / "theirs");
+  fs::create_directories(directory_ / "secret" / "below");
+  write("secret/key", "key");
+  fs::create_directory_symlink(directory_ / "secret", directory_ / "theirs" / "directory");
+  fs::create_symlink(directory_ / "secret" / "key", directory_ / "theirs" / "file");
+  EXPECT_EQ(read_file(directory_ / "theirs" / "directory" / "key"), "key");  // all links are root's own
+  ASSERT_EQ(chown((directory_ / "theirs").c_str(), 33, 33), 0);
+  EXPECT_THAT(outcome([&] { read_file(directory_ / "theirs" / "file"); }), HasSubstr("os error 40"));
+  const fs::path link = directory_ / "theirs" / "directory";
+  EXPECT_NE(outcome([&] { read_file(link / "key"); }), "no error");
+  EXPECT_NE(outcome([&] { replace_file_atomically(link / "key", "changed", {}, false); }), "no error");
+  EXPECT_NE(outcome([&] { open_or_create_file(link / "new", {}); }), "no error");
+  EXPECT_NE(outcome([&] { create_path(link / "new"); }), "no error");
+  EXPECT_EQ(std::distance(fs::directory_iterator(directory_ / "secret"), {}), 2);
+  EXPECT_EQ(read_file(directory_ / "secret" / "key"), "key");
+}
+
 TEST_F(Files, AreCreatedOnceAndChangedUnderALock) {
   constexpr int kProcesses = 4, kRounds = 200;
   std::vector<pid_t> children;

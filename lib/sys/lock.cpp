@@ -4,6 +4,7 @@
 #include <sys/file.h>
 #include <time.h>
 
+#include "sys/blocking.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 
@@ -73,6 +74,7 @@ void lock_file_with_timeout(int fd, LockKind kind, std::optional<std::chrono::mi
 
 FileLockGuard open_file_locked(const std::filesystem::path& path, std::chrono::milliseconds limit, LockKind kind,
                                const CreateOptions& options) {
+  about_to_block("locking", path.native());
   Fd file = open_or_create_file(path, options);
   try {
     lock_file_with_timeout(file.get(), kind, limit);

@@ -9,12 +9,8 @@
 
 namespace sys {
 
-// Links are not followed: the directory belongs to the API user, and root writes here too.
 LogFileWriter::LogFileWriter(std::filesystem::path path, CreateOptions options, bool timed)
-    : path_(std::move(path)),
-      options_(options),
-      timed_(timed),
-      file_(open_or_create_file(path_, options_, O_NOFOLLOW)) {}
+    : path_(std::move(path)), options_(options), timed_(timed), file_(open_or_create_file(path_, options_)) {}
 
 void LogFileWriter::write_line(std::string_view text) {
   std::string line = text::on_one_line(text);
@@ -28,7 +24,7 @@ void LogFileWriter::write_line(std::string_view text) {
 }
 
 void LogFileWriter::reopen() {
-  const Fd fresh = open_or_create_file(path_, options_, O_NOFOLLOW);
+  const Fd fresh = open_or_create_file(path_, options_);
   // Takes the place of the old file in one step, so those who write need no lock.
   if (dup3(fresh.get(), file_.get(), O_CLOEXEC) < 0) throw Error("dup3 failed: {}", text::named_system_error(errno));
 }

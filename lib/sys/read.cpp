@@ -3,7 +3,8 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "sys/fd.hpp"
+#include "sys/blocking.hpp"
+#include "sys/guarded_path.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -11,7 +12,8 @@ namespace sys {
 namespace {
 
 std::string read_until(const std::string& path, char last) {
-  Fd file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+  about_to_block("reading", path);
+  Fd file = open_guarded(path, O_RDONLY | O_CLOEXEC);
   if (!file) throw SystemError();
 
   struct stat known{};

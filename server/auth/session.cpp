@@ -2,6 +2,7 @@
 
 #include "auth-api/request_auth.hpp"
 #include "schema/record.hpp"
+#include "text/url.hpp"
 
 using namespace schema;
 
@@ -12,9 +13,13 @@ http::Response answer_with(std::string_view data) {
   return {.body = fmt::format(R"({{"data":{},"status":200,"success":true}})", data)};
 }
 
+// What may stand in a cookie as it is. Names of users may hold anything else, and whoever reads a cookie decodes it.
+constexpr std::string_view kCookieCharacters = "!#$&'()*+-./:<=>?@[]^_`{|}~";
+
 void set_cookie(http::Response& response, std::string_view value, std::string_view expiry = "") {
-  response.headers.set("Set-Cookie", fmt::format("{}={}; {}Secure; SameSite=Lax; HttpOnly; Path=/;",
-                                                 auth_api::kHostCookieName, value, expiry));
+  response.headers.set("Set-Cookie",
+                       fmt::format("{}={}; {}Secure; SameSite=Lax; HttpOnly; Path=/;", auth_api::kHostCookieName,
+                                   text::percent_encode(value, kCookieCharacters), expiry));
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "server/metric_collection/store.hpp"
 #include "server/pages.hpp"
 #include "server/startup.hpp"
+#include "sys/file.hpp"
 #include "sys/users.hpp"
 #include "zek-config/node_config.hpp"
 
@@ -36,8 +37,11 @@ http::TlsCiphers configured_ciphers() {
   }
 }
 
-Async<void> run() {
+daemons::Service start() {
   refuse_other_users();
+  for (const char* own :
+       {"/etc/quorvex-fleet-console", "/var/lib/quorvex-fleet-console", "/var/cache/quorvex-fleet-console"})
+    sys::remove_abandoned_files(own);
   auth_api::init_auth(false);
   server::metric_collection::init_rrd_cache();
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
@@ -73,10 +77,10 @@ Async<void> run() {
   auto serve = [=](int listener) {
     return http::serve_tls(listener, tls, service, settings, daemons::shutdown_latch());
   };
-  co_await daemons::run_service({.listen = [] { return daemons::listen_on_port(kPort); },
-                                 .serve = serve,
-                                 .pid_file = server::kApiPidFile,
-                                 .greeting = fmt::format("service ready and listening at [::]:{}", kPort)});
+  return {.listen = [] { return daemons::listen_on_port(kPort); },
+          .serve = serve,
+          .pid_file = server::kApiPidFile,
+          .greeting = fmt::format("service ready and listening at [::]:{}", kPort)};
 }
 
 }  // namespace
@@ -87,5 +91,5 @@ int main(int argc, char**) {
     fmt::print(stderr, "Error: unexpected command line parameters\n");
     return 1;
   }
-  return server::run_program(run);
+  return server::run_program(start);
 }

@@ -10,6 +10,7 @@
 #include "server/api_certificate.hpp"
 #include "server/setup.hpp"
 #include "server/startup.hpp"
+#include "sys/file.hpp"
 #include "sys/users.hpp"
 #include "text/system_error.hpp"
 
@@ -30,8 +31,10 @@ Async<void> serve(int listener, http::Service service) {
   return http::serve_plain(listener, std::move(service), {}, daemons::shutdown_latch());
 }
 
-Async<void> run() {
+daemons::Service start() {
   daemons::require_unserved(kSocket);  // `zek-privd --help` must not cut the API daemon off
+  for (const char* own : {"/etc/quorvex-fleet-console/auth", "/etc/quorvex-fleet-console/access"})
+    sys::remove_abandoned_files(own);
   auth_api::init_auth(true);
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   server::keep_index_page_present();
@@ -41,10 +44,10 @@ Async<void> run() {
   server::start_control(std::move(commands), server::kPrivilegedPidFile);
 
   http::Service service = rest_server::api_service(config);
-  co_await daemons::run_service({.listen = [] { return daemons::listen_on_path(kSocket); },
-                                 .serve = [service](int listener) { return serve(listener, service); },
-                                 .pid_file = server::kPrivilegedPidFile,
-                                 .greeting = "created socket, notifying readiness to systemd and starting API server"});
+  return {.listen = [] { return daemons::listen_on_path(kSocket); },
+          .serve = [service](int listener) { return serve(listener, service); },
+          .pid_file = server::kPrivilegedPidFile,
+          .greeting = "created socket, notifying readiness to systemd and starting API server"};
 }
 
 }  // namespace
@@ -70,5 +73,5 @@ int main(int argc, char** argv) {
       return 255;
     }
   }
-  return server::run_program(run);
+  return server::run_program(start);
 }

@@ -5,6 +5,7 @@
 #include "auth-api/request_auth.hpp"
 #include "server/auth/realms.hpp"
 #include "server/auth/session.hpp"
+#include "sys/password.hpp"
 #include "tfa/login.hpp"
 
 using namespace router;
@@ -47,6 +48,8 @@ struct Outcome {
   std::optional<std::string> challenge;  // to be answered before the login is complete
 };
 
+bool is_active(const Userid& user) { return CachedUserInfo::load()->is_active({user, {}}); }
+
 void check_terminal_ticket(const CreateTicket& login) {
   auto privilege = std::ranges::find(access_control::kPrivileges, *login.privs, &access_control::Privilege::name);
   try {
@@ -87,7 +90,13 @@ void check_second_factor_step(const CreateTicket& login) {
   tfa::verify_response(login.username, data.substr(auth_api::kSecondFactorMark.size()), login.password->reveal());
 }
 
+// Nobody learns from the time it takes which users exist and are active: their PAM accounts may not be touched, but a
+// hash is computed for all.
 void check_password(const CreateTicket& login, const auth_api::ClientIp& client) {
+  if (!is_active(login.username)) {
+    sys::hash_password_yescrypt(login.password->reveal());
+    throw Error("user account disabled or expired.");
+  }
   std::unique_ptr<auth_api::Authenticator> realm;
   try {
     realm = auth::lookup_authenticator(login.username.realm());
@@ -97,17 +106,23 @@ void check_password(const CreateTicket& login, const auth_api::ClientIp& client)
   realm->authenticate_user(std::string(login.username.name()), *login.password, client);
 }
 
-// Throws why the login is refused.
-Outcome check_login(const CreateTicket& login, const auth_api::ClientIp& client, bool accepts_tickets) {
-  if (!CachedUserInfo::load()->is_active({login.username, {}})) throw Error("user account disabled or expired.");
+// Logins that need no password. Nothing where it must be checked.
+std::optional<Outcome> check_without_password(const CreateTicket& login, bool accepts_tickets) {
+  if (!is_active(login.username)) return std::nullopt;
   if (login.tfa_challenge) {
     check_second_factor_step(login);
-    return {};
+    return Outcome{};
   }
-  if (accepts_tickets)
-    if (auto outcome = check_ticket(login)) return *outcome;
-  check_password(login, client);
-  return {.challenge = tfa::authentication_challenge(login.username)};
+  return accepts_tickets ? check_ticket(login) : std::nullopt;
+}
+
+// Throws why the login is refused.
+Async<Outcome> check_login(CreateTicket login, auth_api::ClientIp client, bool accepts_tickets) {
+  if (const auto outcome = co_await async::blocking([=] { return check_without_password(login, accepts_tickets); }))
+    co_return *outcome;
+  co_await async::checking_password([=] { check_password(login, client); });
+  co_return Outcome{.challenge =
+                        co_await async::blocking([=] { return tfa::authentication_challenge(login.username); })};
 }
 
 http::Response ask_for_second_factor(const Userid& user, std::string_view challenge) {
@@ -122,7 +137,7 @@ Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool
   Outcome outcome;
   std::optional<std::string> refusal;
   try {
-    outcome = co_await async::blocking([=] { return check_login(login, auth::client_ip(env), accepts_tickets); });
+    outcome = co_await check_login(login, auth::client_ip(env), accepts_tickets);
   } catch (const std::exception& error) {
     refusal = error.what();
   }

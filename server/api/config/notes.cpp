@@ -43,8 +43,7 @@ constexpr Permission kMayWrite = privilege("system/notes", access_control::kSyst
 
 }  // namespace
 
-static constexpr ApiMethod kGet =
-    api_method<get_notes>({.description = "Get notes.", .access = &kMayRead, .is_protected = true});
+static constexpr ApiMethod kGet = api_method<get_notes>({.description = "Get notes.", .access = &kMayRead});
 static constexpr ApiMethod kUpdate = api_method<update_notes>({.description = "Update Notes", .access = &kMayWrite});
 
 constinit const Router notes{.get = &kGet, .put = &kUpdate};

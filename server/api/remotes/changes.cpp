@@ -6,6 +6,7 @@
 #include "sys/host.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"
+#include "text/utf8.hpp"
 #include "vxq-client/vxq_client.hpp"
 
 namespace api {
@@ -22,6 +23,15 @@ void change_remotes(const std::function<void(Remotes&)>& change, const std::opti
   config::check_digest(digest, found);
   change(remotes);
   zek_config::save_remotes_config(remotes);
+}
+
+// Browsers open it, and may run what stands behind other schemes.
+void check_web_url(const std::optional<std::string>& url) {
+  const std::string lower = text::to_lower(url.value_or("https://"));
+  if (lower.starts_with("https://") || lower.starts_with("http://")) return;
+  schema::ParameterError error;
+  error.push_error("web-url", "must begin with https:// or http://");
+  throw error;
 }
 
 void check_is_new(const Remotes& remotes, const std::string& id) {
@@ -84,8 +94,9 @@ Async<void> delete_token(Remote remote) {
 
 Async<void> add_remote(AddRemote parameters, router::RpcEnvironment) {
   Remote remote = std::move(parameters);
+  check_web_url(remote.web_url);
   if (parameters.create_token) {
-    check_is_new(zek_config::remotes_config().value, remote.id);
+    check_is_new(*zek_config::cached_remotes_config(), remote.id);
     Token token = co_await create_token(remote, *parameters.create_token);
     remote.authid = std::move(token.id);
     remote.token = std::move(token.secret);
@@ -106,14 +117,15 @@ void update_remote(UpdateRemote parameters, router::RpcEnvironment) {
         Remote* remote = remotes.find(parameters.id);
         if (!remote) throw Error::http(404, "no such remote {}", parameters.id);
         parameters.changes.apply(*remote);
+        if (parameters.changes.gives("web-url")) check_web_url(remote->web_url);
       },
       parameters.digest);
 }
 
 Async<void> remove_remote(RemoveRemote parameters, router::RpcEnvironment) {
   if (parameters.delete_token) {
-    const Remotes remotes = zek_config::remotes_config().value;
-    const Remote* remote = remotes.find(parameters.id);
+    const auto remotes = zek_config::cached_remotes_config();
+    const Remote* remote = remotes->find(parameters.id);
     if (!remote) throw Error::http(404, "no such remote {}", parameters.id);
     co_await delete_token(*remote);
   }

@@ -55,15 +55,15 @@ Remote get_remote_config(RemoteId parameters, RpcEnvironment) {
 }
 
 Async<vxq::VersionResponse> get_version(RemoteId parameters, RpcEnvironment) {
-  const Remotes remotes = zek_config::remotes_config().value;
+  const auto remotes = zek_config::cached_remotes_config();
   // Both kinds of remote answer this call alike.
-  co_return co_await vxq::VxqClient(server::connect_to_remote(find_remote(remotes, parameters.id))).get_version();
+  co_return co_await vxq::VxqClient(server::connect_to_remote(find_remote(*remotes, parameters.id))).get_version();
 }
 
 // Only hosts of the configuration can be asked for, and what is pinned for them neither counts nor changes.
 Async<JsonValue> probe_certificate(ProbeCertificate parameters, RpcEnvironment) {
-  const Remotes remotes = zek_config::remotes_config().value;
-  const Remote& remote = find_remote(remotes, parameters.id);
+  const auto remotes = zek_config::cached_remotes_config();
+  const Remote& remote = find_remote(*remotes, parameters.id);
   if (std::ranges::none_of(remote.nodes, [&](const NodeUrl& node) { return node.hostname == parameters.node; }))
     throw Error::http(404, "node {} not configured for remote {}", parameters.node, parameters.id);
   const auto untrusted = co_await client::probe_tls_certificate(server::kind_of(remote), {.host = parameters.node});

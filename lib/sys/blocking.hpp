@@ -1,0 +1,39 @@
+// Finds work that holds up an event loop: in the debug and sanitizer builds, a loop's thread that reads a file, takes a
+// lock or runs a program ends the process. In others nothing here does anything.
+#pragma once
+#include <string_view>
+
+namespace sys {
+
+#ifdef FIND_BLOCKED_LOOPS
+inline constexpr bool kFindBlockedLoops = true;
+#else
+inline constexpr bool kFindBlockedLoops = false;
+#endif
+
+namespace detail {
+inline thread_local int no_blocking = 0;
+[[noreturn]] void report_blocking(std::string_view what, std::string_view object);
+}  // namespace detail
+
+// Forbids it to the calling thread as long as this lives.
+struct NoBlocking {
+  NoBlocking() { ++detail::no_blocking; }
+  ~NoBlocking() { --detail::no_blocking; }
+  NoBlocking(const NoBlocking&) = delete;
+};
+
+// Allows it again: for small files of our own, which the system has in memory, and while a program starts. Never across
+// a co_await.
+struct MayBlock {
+  MayBlock() { --detail::no_blocking; }
+  ~MayBlock() { ++detail::no_blocking; }
+  MayBlock(const MayBlock&) = delete;
+};
+
+// Comes before whatever blocks, with words for the message: "reading", "/etc/hosts".
+inline void about_to_block(std::string_view what, std::string_view object) {
+  if (kFindBlockedLoops && detail::no_blocking > 0) detail::report_blocking(what, object);
+}
+
+}  // namespace sys
