@@ -3,6 +3,7 @@
 #include <set>
 
 #include "logging/log.hpp"
+#include "sys/blocking.hpp"
 #include "zek-config/config_version_cache.hpp"
 
 using namespace schema;
@@ -97,6 +98,7 @@ std::shared_ptr<const RemoteMappingCache> remote_mapping_cache() {
   std::lock_guard lock(known.mutex);
   const std::uint64_t generation = versions ? versions->remote_mapping_generation() : 0;
   if (known.cache && versions && known.generation == generation) return known.cache;
+  const sys::MayBlock once_for_each_change;
   try {
     known.cache = std::make_shared<const RemoteMappingCache>(kFile.read().value);
   } catch (const Error& error) {

@@ -192,7 +192,7 @@ def test_a_flood_of_wrong_logins_holds_up_nobody_else(console, users):
         most_threads = 0
         while not any(failure.done() for failure in failures):
             most_threads = max(most_threads, len(list((process / "task").iterdir())))
-            users.get("access/domains")  # the privileged daemon still answers
+            users.delete("access/ticket")  # the privileged daemon still answers
             time.sleep(0.01)
         assert all(failure.result() == 401 for failure in failures)
     assert most_threads < attempts / 2

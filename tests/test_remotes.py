@@ -51,6 +51,7 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     assert call("GET", f"{entry}/config")["data"] == stored | {
         "web-url": changes["web-url"], "nodes": given["nodes"][:1]}
     assert call("GET", f"{entry}/version")["success"]  # the secret is still there
+    assert "web-url" in call("PUT", entry, {"web-url": "javascript:alert(1)"})["errors"]
     assert call("PUT", entry, {"delete": ["web-url"]})["success"]
 
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')

@@ -10,6 +10,7 @@
 #include "json/reader.hpp"
 #include "json/writer.hpp"
 #include "logging/log.hpp"
+#include "sys/blocking.hpp"
 #include "sys/file.hpp"
 #include "sys/read.hpp"
 #include "text/number.hpp"
@@ -243,6 +244,7 @@ void write_pid_file(const std::string& path, pid_t process) {
 }
 
 pid_t read_pid_file(const std::string& path) {
+  const sys::MayBlock small_file;
   std::string content;
   try {
     content = sys::read_file(path);

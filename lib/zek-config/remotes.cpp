@@ -31,8 +31,9 @@ std::vector<Remote> configured_remotes() {
 
 std::string remote_token(const Remote& remote, const ShadowFile& shadow) {
   if (remote.token != kInShadow) return remote.token;
-  RemoteShadows secrets = shadow.read().value;
-  const RemoteShadow* found = secrets.find(remote.id);
+  static config::CachedFile<RemoteShadows> cache;
+  const auto secrets = cache.get(shadow.path, [&] { return shadow.read().value; });
+  const RemoteShadow* found = secrets->find(remote.id);
   if (!found) throw Error("No shadow entry found for remote {}", remote.id);
   return found->token;
 }

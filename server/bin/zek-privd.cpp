@@ -33,12 +33,12 @@ Async<void> serve(int listener, http::Service service) {
 
 daemons::Service start() {
   daemons::require_unserved(kSocket);  // `zek-privd --help` must not cut the API daemon off
-  for (const char* own : {"/etc/quorvex-fleet-console/auth", "/etc/quorvex-fleet-console/access"})
-    sys::remove_abandoned_files(own);
   auth_api::init_auth(true);
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   server::keep_index_page_present();
   server::finish_interrupted_replacement();
+  for (const char* own : {"/etc/quorvex-fleet-console/auth", "/etc/quorvex-fleet-console/access"})
+    sys::remove_abandoned_files(own);
   auto config = server::make_api_config(router::RpcEnvironmentType::privileged_daemon, commands);
   config->trust_forwarded = true;
   server::start_control(std::move(commands), server::kPrivilegedPidFile);
