@@ -11,6 +11,8 @@ from pathlib import Path
 
 import pytest
 
+from tests.console import run
+
 IDLE, SLOW = 2000, 300
 MOST_BYTES_EACH = 100_000
 
@@ -65,8 +67,11 @@ def test_others_are_served_beside_a_crowd(console, crowd):
 
 
 def test_idle_connections_give_way_when_descriptors_run_short(console, crowd):
-    pid = console.pid("api")
-    before = resource.prlimit(pid, resource.RLIMIT_NOFILE, (400, 400))
+    def limit_descriptors(most: int) -> None:
+        run("setpriv", "--reuid", "www-data", "--regid", "www-data", "--clear-groups", "prlimit", "--pid",
+            console.pid("api"), f"--nofile={most}:")
+
+    limit_descriptors(400)
     try:
         with ThreadPoolExecutor(8) as pool:
             idle = list(pool.map(lambda _: crowd(), range(1000)))
@@ -76,4 +81,4 @@ def test_idle_connections_give_way_when_descriptors_run_short(console, crowd):
             newcomer.close()
         assert idle[0].recv(1) == b""
     finally:
-        resource.prlimit(pid, resource.RLIMIT_NOFILE, before)
+        limit_descriptors(4096)
