@@ -1,8 +1,7 @@
 # component(NAME LIBRARIES…): the library made of this folder's sources, linked with the given libraries.
 #   *_test.cpp   become one test program, NAME-test
 #   *_bench.cpp  become one benchmark program, NAME-bench, for ./dev bench
-#   *_fuzz.cpp   become a fuzz target each, built only where FUZZ is on:
-#                cmake --preset asan -B build/fuzz -DFUZZ=ON && cmake --build build/fuzz --target json_fuzz
+#   *_fuzz.cpp   become a fuzz target each, for ./dev fuzz
 option(FUZZ "Build the fuzz targets" OFF)
 if(FUZZ)
   add_compile_options(-fsanitize=fuzzer-no-link)

@@ -1,6 +1,7 @@
 #include "server/pages.hpp"
 
 #include "auth-api/request_auth.hpp"
+#include "server/auth/session.hpp"
 #include "sys/host.hpp"
 #include "templates/page_templates.hpp"
 #include "text/url.hpp"
@@ -50,7 +51,12 @@ std::function<Async<http::Response>(const http::Request&, router::RpcEnvironment
   pages->register_template("index", std::filesystem::path(kWebDirectory) / "index.hbs");
   pages->register_template("console", "/usr/share/vxq-xtermjs/index.html.hbs");
   return [pages](const http::Request& request, router::RpcEnvironment env) -> Async<http::Response> {
-    co_return serve_page(*pages, request.query(), env);
+    http::Response response = serve_page(*pages, request.query(), env);
+    // A ticket that isn't valid any more would slow down every further look at the page.
+    for (std::string_view cookie : {auth_api::kHostCookieName, auth_api::kCookieName})
+      if (!env.auth_id() && !auth_api::find_cookies(request.headers, cookie).empty())
+        auth::forget_cookie(response, cookie);
+    co_return response;
   };
 }
 

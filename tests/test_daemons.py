@@ -57,6 +57,16 @@ def test_reload_replaces_the_process_and_loses_no_request(console, name, path):
     assert console.pid(name) != before
 
 
+def test_a_reload_right_after_another_one_counts(console):
+    pids = [console.pid("api")]
+    for _ in range(2):
+        os.kill(pids[-1], signal.SIGHUP)
+        pids.append(wait_for(lambda: next(iter({console.pid("api")} - set(pids)), None)))
+    for pid in pids[:-1]:
+        wait_for(lambda: console.ended(pid))
+    console.client().get("version")
+
+
 def test_certificate_is_replaced_while_serving(console):
     certificate = CONFIG / "auth/api.pem"
     served = lambda: ssl.get_server_certificate(("127.0.0.1", 8443))

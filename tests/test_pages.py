@@ -3,7 +3,7 @@
 import re
 from pathlib import Path
 
-from tests.console import PAGES
+from tests.console import PAGES, login_headers
 
 TEMPLATE = "{{NodeName}} [{{UserName}}] {{#if debug}}debug{{else}}quiet{{/if}} {{CSRFPreventionToken}}"
 
@@ -23,6 +23,9 @@ def test_index_page_is_made_for_its_reader(console):
     client.headers["CSRFPreventionToken"] = token
     client.put("config/notes", notes="written with the token of the page")
     assert client.request("GET", "/?console=kvm").body == b"terminal of root@pam"
+
+    expired = console.client(None).request("GET", "/", headers=login_headers("root@pam", age=10_000))
+    assert expired.headers["Set-Cookie"].startswith("ZEKAuthCookie=; Expires=Thu, 01 Jan 1970")
 
     terminal.unlink()
     broken = client.request("GET", "/?console=kvm")

@@ -7,7 +7,7 @@ from urllib.parse import quote
 import pytest
 
 from tests.console import CONFIG, wait_for
-from tests.simulated import reply
+from tests.simulated import hang, reply
 from tests.simulated.remote import Task
 
 
@@ -108,6 +108,15 @@ def test_broken_remotes_take_nothing_from_the_others(console, east, vault):
     east.faults = {}
     assert refresh(client) == "OK"
     assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}", f"vxq:east!{bad.upid}"}
+
+
+def test_a_refresh_ends_when_asked_to(console, east):
+    client = console.client()
+    east.faults = {f"* GET nodes/{node}/tasks": hang for node in ("node1", "node2", "node3")}
+    task = f"nodes/localhost/tasks/{quote(client.post('remotes/tasks/refresh', remotes=['east']), safe='')}"
+    client.delete(task)
+    assert wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 5) == "task aborted"
+    east.faults = {}
 
 
 def test_everybody_sees_the_tasks_of_his_remotes(console, east, vault):

@@ -66,8 +66,13 @@ struct Replacement {
 }
 
 [[noreturn]] void take_over(const Replacement& plan) {
-  // The handlers of the old process must not count here, and the new program reads everything afresh anyway.
-  std::signal(SIGHUP, SIG_IGN);
+  // The handlers of the old process must not count here. A reload that is asked for now waits until the new program
+  // catches signals: it may have read its configuration by then.
+  sigset_t hangup;
+  sigemptyset(&hangup);
+  sigaddset(&hangup, SIGHUP);
+  sigprocmask(SIG_BLOCK, &hangup, nullptr);
+  std::signal(SIGHUP, SIG_DFL);
   std::signal(SIGINT, SIG_DFL);
 
   pid_t self = getpid();

@@ -122,6 +122,11 @@ std::string spawn_worker_thread(NewTask task, BlockingTaskBody body) {
   });
 }
 
+Async<void> until_aborted(std::shared_ptr<const WorkerTask> task, Async<void> work) {
+  const auto ended = co_await async::race(std::move(work), task->abort_requested.wait());
+  if (ended.index() == 1) throw Error("task aborted");
+}
+
 TaskState create_task_state(const std::exception_ptr& error) {
   return dynamic_cast<TaskLogFile&>(*logging::current_task_log).end_state(sys::epoch_i64(), error);
 }

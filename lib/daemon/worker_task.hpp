@@ -36,6 +36,9 @@ std::string spawn_worker_task(NewTask task, TaskBody body);
 using BlockingTaskBody = std::function<void(const WorkerTask&)>;
 std::string spawn_worker_thread(NewTask task, BlockingTaskBody body);
 
+// Work that may be dropped anywhere, such as waiting for remotes: it ends with an error when the task is asked to stop.
+Async<void> until_aborted(std::shared_ptr<const WorkerTask> task, Async<void> work);
+
 // How the task that calls this would end now, with this error or none; for bodies that keep a record of it.
 TaskState create_task_state(const std::exception_ptr& error);
 

@@ -7,6 +7,7 @@
 namespace dqz {
 
 constexpr std::size_t kMostListed = 256 << 20;
+constexpr std::size_t kMostQuoted = 2000;  // bytes of a broken record in an error text
 
 SnapshotStream::SnapshotStream(http::Response response) {
   const std::string* type = response.headers.text("Content-Type");
@@ -26,7 +27,8 @@ Async<std::optional<SnapshotStreamRecord>> SnapshotStream::next() {
     try {
       co_return parse_snapshot_stream_record(*record);
     } catch (const Error&) {
-      throw with_context(fmt::format("bad json in record element: {}", *record));
+      throw with_context("bad json in record element: " +
+                         text::to_utf8(std::string_view(*record).substr(0, kMostQuoted)));
     }
   }
   if (!listed_) co_await read_list();

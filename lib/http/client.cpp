@@ -107,6 +107,7 @@ Async<std::shared_ptr<Stream>> adopt_stream(int socket) {
 
 Async<Response> send_over_unix_socket(std::string path, Request request) {
   if (path.empty() || path.front() == '\0') throw Error("empty path for unix socket");
+  if (!request.headers.find("Host")) request.headers.add("Host", "localhost");
   auto handle = co_await connect_to(asio::local::stream_protocol::endpoint(path));
   co_return co_await exchange(std::make_shared<Socket>(std::move(handle)), std::move(request));
 }

@@ -70,7 +70,8 @@ TEST_F(UnixSocketTest, PassesRequestAndAnswerOn) {
   request.body = repeated(std::string(1000, 'x'), 3000);
   const Response response = async::run(ask(echo, std::move(request)));
   EXPECT_EQ(response.status, 201);
-  EXPECT_EQ(*response.headers.find("X-Seen"), "POST /a?b=c|Cookie: x|Connection: close|Transfer-Encoding: chunked");
+  EXPECT_EQ(*response.headers.find("X-Seen"),
+            "POST /a?b=c|Cookie: x|Host: localhost|Connection: close|Transfer-Encoding: chunked");
   EXPECT_EQ(response.body.bytes(), std::string(3'000'000, 'x'));
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <boost/asio/buffer.hpp>
 
+#include "text/quote.hpp"
 #include "text/utf8.hpp"
 
 namespace http {
@@ -24,8 +25,7 @@ Async<bool> Incoming<kRequest>::read_head(Socket& socket) {
   while (true) {
     const std::size_t arrived = taken + socket.input.size();
     if (!socket.input.empty() && parse(socket.input)) {
-      if (kRequest && headers.find("Transfer-Encoding") && !this->chunked())
-        throw Error::http(400, "nobody could tell where the body of the request ends");
+      check_head();
       co_return true;
     }
     taken = arrived - socket.input.size();
@@ -34,6 +34,19 @@ Async<bool> Incoming<kRequest>::read_head(Socket& socket) {
     if (arrived == 0) co_return false;
     throw Error("the connection was closed in the middle of a message");
   }
+}
+
+template <bool kRequest>
+void Incoming<kRequest>::check_head() const {
+  int hosts = 0;
+  for (const Header& header : headers) {
+    if (text::equals_ignoring_case(header.name, "Transfer-Encoding") &&
+        !text::equals_ignoring_case(header.value, "chunked"))
+      throw Error::http(501, "nobody here can read a body with the transfer encoding {}", text::quoted(header.value));
+    hosts += text::equals_ignoring_case(header.name, "Host");
+  }
+  if (kRequest && (hosts > 1 || (hosts == 0 && version >= 11)))
+    throw Error::http(400, "a request needs exactly one Host header");
 }
 
 template <bool kRequest>

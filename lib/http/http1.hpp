@@ -32,6 +32,7 @@ class Incoming : boost::beast::http::basic_parser<kRequest> {
   using Text = boost::beast::string_view;
 
   bool parse(std::string& input);  // false if it needs more
+  void check_head() const;
 
   void on_request_impl(boost::beast::http::verb, Text name, Text path, int http, Code& error) override;
   void on_response_impl(int code, Text reason, int http, Code& error) override;

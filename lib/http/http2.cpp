@@ -199,6 +199,8 @@ int Connection::add_header(Exchange& exchange, std::string_view name, std::strin
     request.target = std::move(value);
   } else if (name == ":authority") {
     request.headers.set("host", std::move(value));
+  } else if (name == "host" && request.headers.find(name)) {
+    if (value != *request.headers.find(name)) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   } else if (name == "cookie" && request.headers.find(name)) {
     request.headers.set(name, *request.headers.find(name) + "; " + value);  // clients may send each one by itself
   } else if (!name.starts_with(':')) {
@@ -214,6 +216,7 @@ int Connection::add_header(Exchange& exchange, std::string_view name, std::strin
 Request Connection::take_request(const Shared& exchange) {
   Request request = std::move(exchange->request);
   request.peer = peer_;
+  request.is_abandoned = [exchange] { return exchange->closed; };
   if (!exchange->all_arrived || !exchange->arrived.empty()) {
     const std::string* length = request.headers.find("content-length");
     const auto size = length ? text::to_unsigned(*length) : std::nullopt;
@@ -255,7 +258,9 @@ Async<std::string> Connection::next_piece(Shared exchange) {
 
 void Connection::drop_body(Exchange& exchange) {
   exchange.unwanted = true;
-  if (!exchange.closed) nghttp2_session_consume(session_, exchange.id, std::exchange(exchange.arrived, {}).size());
+  if (exchange.closed) return;
+  nghttp2_session_consume(session_, exchange.id, std::exchange(exchange.arrived, {}).size());
+  flush();  // tells the client that it may go on sending
 }
 
 Async<void> Connection::run() {

@@ -89,7 +89,10 @@ struct Request {
   std::string target = "/";  // path and query as they stand on the wire
   Headers headers;
   Body body;
-  SocketAddress peer;  // of a request that was received
+
+  // Of a request that was received.
+  SocketAddress peer;
+  std::function<bool()> is_abandoned;  // whether its client has gone; to be asked on the connection's loop
 
   std::string_view path() const { return std::string_view(target).substr(0, target.find('?')); }
   std::string_view query() const;  // without the question mark

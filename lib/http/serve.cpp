@@ -180,6 +180,10 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
     auto& incoming = exchange->incoming;
     const bool to_head = incoming.method == "HEAD";
     Request request = take_head(incoming, peer);
+    request.is_abandoned = [connection = std::weak_ptr(socket)] {
+      const auto open = connection.lock();
+      return !open || open->peer_has_gone();
+    };
     if (!incoming.is_done()) request.body = co_await take_body(exchange);
     Response response = co_await answer(service, std::move(request));
     if (response.status == 101 && response.upgrade) {

@@ -51,7 +51,7 @@ SocketAddress address_of(const sockaddr_storage& storage) {
     std::copy_n(v6.sin6_addr.s6_addr, bytes.size(), bytes.begin());
     return {ip::address_v6(bytes), ntohs(v6.sin6_port)};
   }
-  return {};  // a unix socket has no address
+  return {ip::address_v4(), 807};  // a unix socket has no address; logs show this one for it
 }
 
 // Idle connections give way before the daemon runs out of descriptors, of which its own work needs some, too. The

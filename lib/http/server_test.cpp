@@ -176,13 +176,17 @@ TEST_F(ServerTest, AnswersByTheRulesOfHttp) {
        AllOf(Not(HasSubstr("chunked")), EndsWith("\r\n\r\nabc"))},
       {"GET /a HTTP/1.0\r\n\r\n", EndsWith("/a")},
       {"nonsense\r\n\r\n", StartsWith(bad)},
-      {"GET /\"forged HTTP/1.1\r\n\r\n", StartsWith(bad)},
-      {"GET /\x80 HTTP/1.1\r\n\r\n", StartsWith(bad)},
-      {"POST /body HTTP/1.1\r\nContent-Length: 3\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n", StartsWith(bad)},
-      {"POST /body HTTP/1.1\r\nContent-Length: 3\r\nContent-Length: 4\r\n\r\nabcd", StartsWith(bad)},
-      {"POST /body HTTP/1.1\r\nTransfer-Encoding: gzip\r\n\r\n", StartsWith(bad)},
-      {"POST /body HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\nnonsense\r\n", StartsWith("HTTP/1.1 500 ")},
-      {"GET / HTTP/1.1\r\nX: " + std::string(70000, 'x') + "\r\n\r\n", StartsWith("HTTP/1.1 431 ")},
+      {"GET /\"forged HTTP/1.1\r\nHost: h\r\n\r\n", StartsWith(bad)},
+      {"GET /\x80 HTTP/1.1\r\nHost: h\r\n\r\n", StartsWith(bad)},
+      {"POST /body HTTP/1.1\r\nHost: h\r\nContent-Length: 3\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n\r\n",
+       StartsWith(bad)},
+      {"POST /body HTTP/1.1\r\nHost: h\r\nContent-Length: 3\r\nContent-Length: 4\r\n\r\nabcd", StartsWith(bad)},
+      {"POST /body" + close + "Transfer-Encoding: gzip\r\n\r\n", StartsWith("HTTP/1.1 501 ")},
+      {"POST /body" + close + "Transfer-Encoding: gzip, chunked\r\n\r\n0\r\n\r\n", StartsWith("HTTP/1.1 501 ")},
+      {"GET /a HTTP/1.1\r\nAccept: */*\r\n\r\n", StartsWith(bad)},
+      {"GET /a HTTP/1.1\r\nHost: h\r\nHost: i\r\n\r\n", StartsWith(bad)},
+      {"POST /body HTTP/1.1\r\nHost: h\r\nTransfer-Encoding: chunked\r\n\r\nnonsense\r\n", StartsWith("HTTP/1.1 500 ")},
+      {"GET / HTTP/1.1\r\nHost: h\r\nX: " + std::string(70000, 'x') + "\r\n\r\n", StartsWith("HTTP/1.1 431 ")},
   };
   for (const Case& c : cases) EXPECT_THAT(ask(c.request), c.answer) << c.request.substr(0, 200);
 }
@@ -190,17 +194,17 @@ TEST_F(ServerTest, AnswersByTheRulesOfHttp) {
 TEST_F(ServerTest, KeepsTheConnectionWhereItCan) {
   start();
   Client client(port_);
-  client.send("GET /1 HTTP/1.1\r\n\r\nGET /2 HTTP/1.1\r\n\r\n");  // both at once
+  client.send("GET /1 HTTP/1.1\r\nHost: h\r\n\r\nGET /2 HTTP/1.1\r\nHost: h\r\n\r\n");  // both at once
   client.read_to("/1");
   client.read_to("/2");
-  client.send("POST /early HTTP/1.1\r\nContent-Length: 10\r\n\r\n01234");  // nobody wants this body
-  client.send("56789GET /3 HTTP/1.1\r\n\r\n");
+  client.send("POST /early HTTP/1.1\r\nHost: h\r\nContent-Length: 10\r\n\r\n01234");  // nobody wants this body
+  client.send("56789GET /3 HTTP/1.1\r\nHost: h\r\n\r\n");
   EXPECT_THAT(client.read_to("\r\n\r\nno"), Not(HasSubstr("close")));
   client.read_to("/3");
-  client.send("POST /body HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n");
+  client.send("POST /body HTTP/1.1\r\nHost: h\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n");
   EXPECT_EQ(client.read_to("\r\n\r\n"), "HTTP/1.1 100 Continue\r\n\r\n");
   client.send("ok").read_to("POST:ok");
-  client.send("POST /early HTTP/1.1\r\nContent-Length: 10000000\r\n\r\n").send(std::string(1000000, 'x'));
+  client.send("POST /early HTTP/1.1\r\nHost: h\r\nContent-Length: 10000000\r\n\r\n").send(std::string(1000000, 'x'));
   EXPECT_THAT(client.read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("no")));
 }
 
@@ -208,7 +212,7 @@ TEST_F(ServerTest, BreaksOffWhatFailedHalfWay) {
   start();
   for (const char* version : {"1.1", "1.0"}) {
     Client client(port_);
-    client.send(fmt::format("GET /broken HTTP/{}\r\n\r\n", version));
+    client.send(fmt::format("GET /broken HTTP/{}\r\nHost: h\r\n\r\n", version));
     EXPECT_THAT(client.read_all(), Not(EndsWith("0\r\n\r\n")));
     EXPECT_TRUE(client.broken());
   }
@@ -217,7 +221,7 @@ TEST_F(ServerTest, BreaksOffWhatFailedHalfWay) {
 TEST_F(ServerTest, HandsTheConnectionOver) {
   start();
   Client client(port_);
-  client.send("GET /upgrade HTTP/1.1\r\nUpgrade: echo\r\nConnection: Upgrade\r\n\r\nearly");
+  client.send("GET /upgrade HTTP/1.1\r\nHost: h\r\nUpgrade: echo\r\nConnection: Upgrade\r\n\r\nearly");
   EXPECT_THAT(client.read_to("\r\n\r\n"),
               AllOf(StartsWith("HTTP/1.1 101 "), HasSubstr("Connection: Upgrade\r\nUpgrade: echo\r\n")));
   EXPECT_EQ(client.read_to(">"), "<early>");
@@ -230,16 +234,17 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   const std::string empty_settings("\0\0\0\4\0\0\0\0\0", 9);
   for (Client* client : {&http2, &stubborn}) client->send("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + empty_settings);
   const auto get_root = [](char stream) { return std::string("\0\0\3\1\5\0\0\0", 8) + stream + "\x82\x86\x84"; };
-  idle.send("GET /1 HTTP/1.1\r\n\r\n").read_to("/1");
-  busy.send("GET /slow HTTP/1.1\r\n\r\n");
+  idle.send("GET /1 HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/1");
+  busy.send("GET /slow HTTP/1.1\r\nHost: h\r\n\r\n");
   std::this_thread::sleep_for(100ms);
   shutdown_.set();
   std::this_thread::sleep_for(1500ms);
   EXPECT_FALSE(ended_);
   stubborn.send(get_root(1));
   EXPECT_THAT(busy.read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("/slow")));
-  EXPECT_THAT(idle.send("GET /2 HTTP/1.1\r\n\r\n").read_all(), AllOf(HasSubstr("Connection: close"), EndsWith("/2")));
-  EXPECT_THAT(fresh.send("GET /3 HTTP/1.1\r\n\r\n").read_all(), EndsWith("/3"));
+  EXPECT_THAT(idle.send("GET /2 HTTP/1.1\r\nHost: h\r\n\r\n").read_all(),
+              AllOf(HasSubstr("Connection: close"), EndsWith("/2")));
+  EXPECT_THAT(fresh.send("GET /3 HTTP/1.1\r\nHost: h\r\n\r\n").read_all(), EndsWith("/3"));
   EXPECT_EQ(silent.read_all(), "");
   EXPECT_FALSE(silent.broken());
   const std::string_view go_away("\0\0\x8\7\0\0\0\0\0", 9);
@@ -282,6 +287,7 @@ TEST_F(ServerTest, SpeaksHttp2) {
   EXPECT_EQ(curl(show + "-d 12345 --path-as-is " + root + "'/\"forged'").output, " 2 400");
   EXPECT_NE(curl(root + "/broken").exit_code, 0);
   EXPECT_EQ(curl("-d 12345 " + root + "/body").output, "POST:12345");
+  EXPECT_EQ(curl("-d " + std::string(100'000, 'x') + " " + root + "/early").output, "no");  // nobody wants this body
   // More than the window holds, so it only goes on when the server has taken what came before.
   const Outcome large = curl("--data-binary @- " + root + "/body", "head -c 1000000 /dev/zero | tr '\\0' x | ");
   EXPECT_EQ(large.output.size(), 1000005);
@@ -324,7 +330,7 @@ class TlsTest : public ServerTest {
 };
 
 TEST_F(TlsTest, TellsTlsFromPlain) {
-  EXPECT_THAT(connect().send("GET /a HTTP/1.1\r\nConnection: close\r\n\r\n").read_all(), EndsWith("/a"));
+  EXPECT_THAT(connect().send("GET /a HTTP/1.1\r\nHost: h\r\nConnection: close\r\n\r\n").read_all(), EndsWith("/a"));
   const std::string rest = "/index.html HTTP/1.1\r\nHost: h:8443\r\nConnection: close\r\n\r\n";
   EXPECT_THAT(ask("GET " + rest), AllOf(StartsWith("HTTP/1.1 301 "), HasSubstr("\r\nLocation: https://h:8443\r\n")));
   EXPECT_THAT(ask("POST " + rest), StartsWith("HTTP/1.1 308 "));
@@ -338,7 +344,7 @@ TEST_F(TlsTest, ExchangesItsCertificate) {
   tls_->reload();
   EXPECT_EQ(connect().certificate_name(), "second");
   EXPECT_EQ(old.certificate_name(), "first");
-  old.send("GET /a HTTP/1.1\r\n\r\n").read_to("/a");
+  old.send("GET /a HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/a");
 
   const auto failure = [this] { return outcome([&] { tls_->reload(); }); };
   std::filesystem::copy(folder_ / "key", folder_ / "saved");
@@ -360,7 +366,7 @@ TEST_F(TlsTest, ServesOthersBesideSlowClients) {
     slow.back()->send(std::string_view("\x16\x03\x01\x02\x00\x01", i % 2 ? 6 : 3));
   }
   const auto begin = std::chrono::steady_clock::now();
-  for (int i = 0; i < 10; ++i) connect().send("GET /a HTTP/1.1\r\n\r\n").read_to("/a");
+  for (int i = 0; i < 10; ++i) connect().send("GET /a HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/a");
   EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s);
 }
 

@@ -7,7 +7,10 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <linux/sockios.h>
 #include <openssl/err.h>
+#include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <system_error>
 
@@ -130,9 +133,9 @@ Async<void> Socket::write(std::string data) {
     if (const auto sent = try_write(left)) {
       left.remove_prefix(*sent);
     } else {
-      write_end_ = Clock::now() + kStall;
+      stalled_since_ = Clock::now();
       co_await wait(sent.error());
-      write_end_ = kForever;
+      stalled_since_ = kForever;
     }
   }
   // A fast peer never makes a long answer wait, so the loop's other connections need this.
@@ -171,12 +174,18 @@ void Socket::read_idle(const async::Latch& closing) {
   idle_since_ = Clock::now();
   read_end_ = idle_since_ + kIdle;
   closing_ = &closing;
+  shutdown_ = closing;
 }
 
 void Socket::end_longest_idle(const async::Loop& loop) {
   asio::post(loop, [&watch = asio::use_service<Watch>(asio::query(loop, asio::execution::context))] {
     watch.end_longest_idle();
   });
+}
+
+bool Socket::peer_has_gone() {
+  pollfd state{.fd = handle_.native_handle(), .events = POLLRDHUP, .revents = 0};
+  return !handle_.is_open() || ::poll(&state, 1, 0) > 0;
 }
 
 void Socket::close() {
@@ -248,12 +257,21 @@ Async<void> Socket::wait(Readiness readiness) {
   if (error) throw boost::system::system_error(error);
 }
 
+// A slow peer may need minutes to make room for more, but it takes something all the time.
+bool Socket::is_stalled(Clock::time_point now) {
+  if (stalled_since_ == kForever) return false;
+  int unsent = 0;
+  if (::ioctl(handle_.native_handle(), SIOCOUTQ, &unsent) == 0 && std::exchange(unsent_, unsent) != unsent)
+    stalled_since_ = now;
+  return now - stalled_since_ >= (shutdown_ && shutdown_->is_set() ? kLastIdle : kStall);
+}
+
 void Socket::check(Clock::time_point now) {
   if (closing_ && closing_->is_set()) {
     read_end_ = now + kLastIdle;
     closing_ = nullptr;
   }
-  if (now >= std::min(read_end_, write_end_)) give_up();
+  if (now >= read_end_ || is_stalled(now)) give_up();
 }
 
 void Socket::give_up() {

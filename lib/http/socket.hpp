@@ -46,7 +46,8 @@ class Socket final : public Stream, Watched {
   Handle& handle() { return handle_; }
 
   Async<std::string> read() override;
-  Async<void> write(std::string data) override;  // gives up when the peer takes nothing for a minute
+  Async<void> write(
+      std::string data) override;  // gives up when the peer takes nothing for a minute, or for 5 s at a shutdown
   Async<void> finish() override;
 
   Async<void> wait_for_input();  // holds no buffer meanwhile
@@ -60,6 +61,7 @@ class Socket final : public Stream, Watched {
   // Ends the wait of the connection that has been idle for the longest time on this loop. For any thread.
   static void end_longest_idle(const async::Loop& loop);
 
+  bool peer_has_gone();  // or will at least send nothing more
   void close();
   void break_off();  // ends the connection so that the peer can't take what it got for complete
 
@@ -75,13 +77,18 @@ class Socket final : public Stream, Watched {
   void check(Clock::time_point now) override;
   Clock::time_point idle_since() const override { return idle_since_; }
   void give_up() override;
+  bool is_stalled(Clock::time_point now);
 
   Handle handle_;
   Tls tls_;
   Clock::time_point read_end_ = kForever;
-  Clock::time_point write_end_ = kForever;
   const async::Latch* closing_ = nullptr;
   Clock::time_point idle_since_ = kForever;
+  std::optional<async::Latch> shutdown_;  // the last of those, also while the connection isn't idle
+
+  // While a write waits: since when the peer has taken nothing, and how much was on the way then.
+  Clock::time_point stalled_since_ = kForever;
+  int unsent_ = 0;
   bool timed_out_ = false;
 };
 

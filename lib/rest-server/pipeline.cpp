@@ -29,12 +29,6 @@ std::exception_ptr http_error(int status, std::string message) {
   return std::make_exception_ptr(Error::http(status, "{}", message));
 }
 
-// Who calls, or nobody; throws what is wrong with the credentials.
-Async<std::optional<Caller>> check_auth(const ApiConfig& config, const http::Request& request) {
-  if (!config.check_auth) co_return std::nullopt;
-  co_return co_await config.check_auth(request);
-}
-
 // The request belongs to the first coroutine; those inside it only refer to it, which keeps them small.
 Async<http::Response> call_method(const router::ApiMethod& method, Format format, http::Request& request,
                                   const router::PathParameters& path, const router::RpcEnvironment& env) {
@@ -83,57 +77,81 @@ Async<http::Response> forward(const ApiConfig& config, http::Request& request, c
   co_return response;
 }
 
+// What a path asks for, and in which form.
+struct Route {
+  Format format;
+  const router::ApiMethod* method = nullptr;  // absent where there is none
+  router::PathParameters parameters;
+};
+
 // The path is /api2/FORMAT/…
-Async<http::Response> serve_api(const ApiConfig& config, http::Request& request, const http::SocketAddress& client,
-                                std::string path) {
+Route find_route(const ApiConfig& config, std::string_view http_method, std::string_view path) {
   const std::vector<std::string_view> components = text::split(path, '/');  // the first two are "" and "api2"
   if (components.size() == 2) throw Error::http(404, "invalid api path '{}'", path);
   if (components[2] != "json" && components[2] != "extjs")
     throw Error("Unsupported output format '{}'.", components[2]);
-  const Format format = components[2] == "json" ? Format::json : Format::extjs;
+  Route route{.format = components[2] == "json" ? Format::json : Format::extjs};
+  route.method = router::lookup_method(*config.api, std::span(components).subspan(3), http_method, route.parameters);
+  return route;
+}
 
-  router::PathParameters parameters;
-  const router::ApiMethod* method =
-      router::lookup_method(*config.api, std::span(components).subspan(3), request.method, parameters);
-  router::RpcEnvironment env = new_rest_environment(config, client);
+// Who calls, or nobody; throws what is wrong with the credentials.
+Async<std::optional<Caller>> check_auth(const ApiConfig& config, const http::Request& request) {
+  if (!config.check_auth) co_return std::nullopt;
+  co_return co_await config.check_auth(request);
+}
 
-  static const NoUsers kNobody;
-  const router::UserInfo* users = &kNobody;
-  std::optional<Caller> caller;
-  if (!method || method->access->kind != router::Permission::Kind::world) {
-    std::string refusal = "no authentication credentials provided.";
-    try {
-      caller = co_await check_auth(config, request);
-    } catch (const std::exception& error) {
-      refusal = error.what();
-    }
-    if (!caller) {
-      auto end = Clock::now() + kAuthenticationPause;
-      env.log_auth_failure({}, refusal);
-      co_await async::sleep(end - Clock::now());
-      throw Error::http(401, "authentication failed");
-    }
-    env.set_auth_id(caller->auth_id);
-    users = caller->users.get();
+// Who calls. Everybody else waits before he is refused.
+Async<Caller> require_caller(const ApiConfig& config, const http::Request& request, const router::RpcEnvironment& env) {
+  std::string refusal = "no authentication credentials provided.";
+  try {
+    if (auto caller = co_await check_auth(config, request)) co_return std::move(*caller);
+  } catch (const std::exception& error) {
+    refusal = error.what();
   }
-  if (!method) co_return format_error(format, http_error(404, fmt::format("Path '{}' not found.", path)));
+  const auto end = Clock::now() + kAuthenticationPause;
+  env.log_auth_failure({}, refusal);
+  co_await async::sleep(end - Clock::now());
+  throw Error::http(401, "authentication failed");
+}
 
-  make_canonical(*method->parameters, parameters);
-  if (!router::check_api_permission(*method->access, env.auth_id(), parameters, *users)) {
+// Here, or in the daemon that has the rights for it.
+Async<http::Response> run_method(const ApiConfig& config, const Route& route, http::Request& request,
+                                 const http::SocketAddress& client, const router::RpcEnvironment& env) {
+  if (!route.method->is_protected || !config.privileged_daemon)
+    co_return co_await call_method(*route.method, route.format, request, route.parameters, env);
+  http::Response response = co_await forward(config, request, client);
+  if (route.method->reload_timezone) tzset();
+  co_return response;
+}
+
+Async<http::Response> serve_api(const ApiConfig& config, http::Request& request, const http::SocketAddress& client,
+                                std::string path) {
+  Route route = find_route(config, request.method, path);
+  const router::ApiMethod* method = route.method;
+  router::RpcEnvironment env = new_rest_environment(config, client);
+  env.set_is_abandoned(request.is_abandoned);
+
+  static const auto kNobody = std::make_shared<const NoUsers>();
+  std::shared_ptr<const router::UserInfo> users = kNobody;
+  if (!method || method->access->kind != router::Permission::Kind::world) {
+    Caller caller = co_await require_caller(config, request, env);
+    env.set_auth_id(std::move(caller.auth_id));
+    users = std::move(caller.users);
+  }
+  if (!method) co_return format_error(route.format, http_error(404, fmt::format("Path '{}' not found.", path)));
+
+  make_canonical(*method->parameters, route.parameters);
+  if (!router::check_api_permission(*method->access, env.auth_id(), route.parameters, *users)) {
     co_await async::sleep(kPermissionPause);
-    co_return format_error(format, http_error(403, "permission check failed"));
+    co_return format_error(route.format, http_error(403, "permission check failed"));
   }
 
   http::Response response;
   try {
-    if (method->is_protected && config.privileged_daemon) {
-      response = co_await forward(config, request, client);
-      if (method->reload_timezone) tzset();
-    } else {
-      response = co_await call_method(*method, format, request, parameters, env);
-    }
+    response = co_await run_method(config, route, request, client, env);
   } catch (...) {
-    response = format_error(format, std::current_exception());
+    response = format_error(route.format, std::current_exception());
   }
   response.auth_id = env.auth_id();
   co_return response;

@@ -32,6 +32,10 @@ class RpcEnvironment {
   const std::optional<http::SocketAddress>& client_address() const { return call_->client_address; }
   void set_client_address(const http::SocketAddress& address) { call_->client_address = address; }
 
+  // Whether nobody waits for the answer any more; for methods that wait long. To be asked between waits, on their loop.
+  bool is_abandoned() const { return call_->is_abandoned && call_->is_abandoned(); }
+  void set_is_abandoned(std::function<bool()> ask) { call_->is_abandoned = std::move(ask); }
+
   // Members that stand beside "data" in the answer, such as "total" or "digest".
   const std::map<std::string, JsonValue>& result_attributes() const { return call_->result_attributes; }
   void set_result_attribute(std::string name, JsonValue value) {
@@ -48,6 +52,7 @@ class RpcEnvironment {
     AuthLog auth_log;
     std::optional<std::string> auth_id;
     std::optional<http::SocketAddress> client_address;
+    std::function<bool()> is_abandoned;
     std::map<std::string, JsonValue> result_attributes;
   };
   std::shared_ptr<Call> call_;

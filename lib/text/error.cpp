@@ -11,6 +11,8 @@ std::string message_of(const std::exception_ptr& error) {
   if (!error) return {};
   try {
     std::rethrow_exception(error);
+  } catch (const Error& known) {
+    return known.message();  // what() would end at a NUL
   } catch (const std::exception& known) {
     return known.what();
   } catch (...) {

@@ -16,10 +16,9 @@ http::Response answer_with(std::string_view data) {
 // What may stand in a cookie as it is. Names of users may hold anything else, and whoever reads a cookie decodes it.
 constexpr std::string_view kCookieCharacters = "!#$&'()*+-./:<=>?@[]^_`{|}~";
 
-void set_cookie(http::Response& response, std::string_view value, std::string_view expiry = "") {
-  response.headers.set("Set-Cookie",
-                       fmt::format("{}={}; {}Secure; SameSite=Lax; HttpOnly; Path=/;", auth_api::kHostCookieName,
-                                   text::percent_encode(value, kCookieCharacters), expiry));
+void set_cookie(http::Response& response, std::string_view name, std::string_view value, std::string_view expiry = "") {
+  response.headers.add("Set-Cookie", fmt::format("{}={}; {}Secure; SameSite=Lax; HttpOnly; Path=/;", name,
+                                                 text::percent_encode(value, kCookieCharacters), expiry));
 }
 
 }  // namespace
@@ -37,13 +36,17 @@ http::Response start_session(const identity::Userid& user, const router::RpcEnvi
   std::string cookie = ticket.sign(auth_api::keyring());
   http::Response response =
       login_answer({.csrf_token = std::move(csrf_token), .ticket_info = ticket.info(), .username = user});
-  set_cookie(response, cookie);
+  set_cookie(response, auth_api::kHostCookieName, cookie);
   return response;
+}
+
+void forget_cookie(http::Response& response, std::string_view name) {
+  set_cookie(response, name, "", "Expires=Thu, 01 Jan 1970 00:00:00 GMT; ");
 }
 
 http::Response end_session() {
   http::Response response = answer_with("{}");
-  set_cookie(response, "", "Expires=Thu, 01 Jan 1970 00:00:00 GMT; ");
+  forget_cookie(response, auth_api::kHostCookieName);
   return response;
 }
 

@@ -21,4 +21,7 @@ http::Response start_session(const identity::Userid& user, const router::RpcEnvi
 // The browser forgets the ticket, which itself stays valid until it is too old.
 http::Response end_session();
 
+// The browser doesn't send this cookie again.
+void forget_cookie(http::Response& response, std::string_view name);
+
 }  // namespace auth

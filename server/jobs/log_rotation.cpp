@@ -37,8 +37,8 @@ Async<void> reopen_log(std::string command) {
   daemons.push_back(send_reopen_command(kPrivilegedPidFile, command));
   auto results = co_await async::all(std::move(daemons));
   std::string failures;
-  if (!results[0]) failures += " proxy: " + message_of(results[0].error());
-  if (!results[1]) failures += (failures.empty() ? " api: " : "; api: ") + message_of(results[1].error());
+  if (!results[0]) failures += " zek-apid: " + message_of(results[0].error());
+  if (!results[1]) failures += (failures.empty() ? " zek-privd: " : "; zek-privd: ") + message_of(results[1].error());
   if (!failures.empty()) throw Error("reopen commands failed,{}", failures);
 }
 

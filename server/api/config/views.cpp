@@ -71,11 +71,13 @@ std::vector<ViewConfig> list_views(NoParameters, RpcEnvironment env) {
   auto [views, digest] = views_file.read();
   if (!env.auth_id()) throw Error("no authid available");
   auto users = access_control::CachedUserInfo::load();
+  const auto may_read = [&](std::initializer_list<std::string_view> path) {
+    return (users->lookup_privs(*env.auth_id(), path) & access_control::kResourceAudit) != 0;
+  };
+  const bool may_read_all = may_read({"view"});  // also where the right doesn't propagate
   std::vector<ViewConfig> visible;
   for (const auto& [id, view] : views)
-    if (users->lookup_privs(*env.auth_id(), std::array<std::string_view, 2>{"view", id}) &
-        access_control::kResourceAudit)
-      visible.push_back(view);
+    if (may_read_all || may_read({"view", id})) visible.push_back(view);
   env.set_result_attribute("digest", digest);
   return visible;
 }

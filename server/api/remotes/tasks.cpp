@@ -146,7 +146,9 @@ std::vector<Remote> select_remotes(const std::optional<std::vector<std::string>>
 std::string refresh_remote_tasks(RefreshRemoteTasks parameters, RpcEnvironment env) {
   return daemons::spawn_worker_task(
       {.worker_type = "refresh-remote-tasks", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
-      [remotes = select_remotes(parameters.remotes, env)](auto) { return refresh_task_cache(remotes); });
+      [remotes = select_remotes(parameters.remotes, env)](auto task) {
+        return daemons::until_aborted(std::move(task), refresh_task_cache(remotes));
+      });
 }
 
 constexpr std::string_view kListAccess =

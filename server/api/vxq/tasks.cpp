@@ -58,11 +58,12 @@ Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnv
 }
 
 // The task may run for hours: a daemon that stops doesn't wait for it, but answers that it still runs.
-Async<vxq::TaskStatus> get_task_status(GetTaskStatus parameters, RpcEnvironment) {
+Async<vxq::TaskStatus> get_task_status(GetTaskStatus parameters, RpcEnvironment env) {
   const OpenedTask task = open_task(parameters.remote, parameters.upid);
   while (true) {
     vxq::TaskStatus status = co_await task.cluster.get_node_task_status(task.node, task.upid);
-    if (!parameters.wait || status.status != "running" || daemons::is_shutdown_requested()) co_return status;
+    if (!parameters.wait || status.status != "running" || daemons::is_shutdown_requested() || env.is_abandoned())
+      co_return status;
     co_await async::race(async::sleep(kPause), daemons::shutdown_latch().wait());
   }
 }
