@@ -175,3 +175,17 @@ def test_a_right_on_one_interface_is_no_right_on_others(console, network):
     ann.post(f"{HOST}/network", iface="br5", type="bridge")
     assert refusal(ann, "DELETE", "network/eth0") == "permission check failed"
     network.delete(f"{HOST}/network")
+
+
+def test_packages_of_the_host(client):
+    versions = {package["Package"]: package for package in client.get(f"{HOST}/apt/versions")}
+    assert "quorvex-fleet-console" in versions
+    repositories = client.get(f"{HOST}/apt/repositories")
+    assert repositories["files"] and repositories["standard-repos"] and len(repositories["digest"]) == 64
+    for update in client.get(f"{HOST}/apt/update"):
+        assert update["Version"] != update.get("OldVersion")
+    client.put(f"{HOST}/config", **{"http-proxy": "http://proxy:3128"})
+    proxy = Path("/etc/apt/apt.conf.d/76vxqproxy")
+    assert 'http://proxy:3128' in proxy.read_text()
+    client.put(f"{HOST}/config", **{"delete": ["http-proxy"]})
+    assert not proxy.exists()

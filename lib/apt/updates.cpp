@@ -17,6 +17,8 @@ namespace apt {
 static constexpr Fields kState{field<&PkgState::notified>().null_when_unset(), field<&PkgState::package_status>()};
 constinit const RecordOf<PkgState> PkgState::record{kState};
 
+constinit const text::Regex package_name_pattern{R"(^[a-z0-9][-+.a-z0-9:]+$)"};
+
 namespace {
 
 constexpr const char* kStateFile = "/var/lib/quorvex-fleet-console/pkg-state.json";

@@ -25,6 +25,8 @@ void update_apt_database(UpdateDatabase options, std::function<bool()> is_given_
 // Where APT finds its proxy; without one it needs none.
 void update_apt_proxy_config(const std::optional<std::string>& proxy_url);
 
+extern const text::Regex package_name_pattern;
+
 // Asks the package's source, which may take long. Without a version it is that of the candidate.
 std::string run_apt_changelog(const std::string& name, const std::optional<std::string>& version);
 

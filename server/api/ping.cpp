@@ -6,7 +6,7 @@ using namespace schema;
 namespace api {
 
 struct VersionInfo {
-  std::string release = "1", version = "1.1";
+  std::string release = kRelease, version = kVersionNumber;
   std::string repoid =
 #include "revision.inc"
       ;

@@ -3,6 +3,8 @@
 
 namespace api {
 
+inline constexpr const char *kVersionNumber = "1.1", *kRelease = "1";
+
 extern const router::Router ping, version;
 
 }  // namespace api

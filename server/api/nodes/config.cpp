@@ -29,6 +29,7 @@ NodeConfig get_config(AtHost, RpcEnvironment env) {
 
 void update_config(UpdateNodeConfig parameters, RpcEnvironment) {
   zek_config::node_config.edit(parameters.digest, [&](NodeConfig& config) { parameters.changes.apply(config); });
+  refresh_apt_proxy_from_node_config();
 }
 
 constexpr Permission kMayRead = privilege("system", access_control::kSystemAudit);

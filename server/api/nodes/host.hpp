@@ -5,8 +5,8 @@
 
 namespace api {
 
-extern const router::Router node_config, node_dns, node_journal, node_network, node_report, node_status, node_syslog,
-    node_tasks, node_termproxy, node_time, node_vncwebsocket;
+extern const router::Router node_apt, node_config, node_dns, node_journal, node_network, node_report, node_status,
+    node_syslog, node_tasks, node_termproxy, node_time, node_vncwebsocket;
 
 // Whatever name the path gives the host, it is this one.
 struct AtHost {
@@ -14,5 +14,8 @@ struct AtHost {
 
   static constexpr auto fields() { return schema::Fields{schema::field<&AtHost::node>(zek::kNode)}; }
 };
+
+// Gives the proxy of the node's configuration to APT, or takes it away.
+void refresh_apt_proxy_from_node_config();
 
 }  // namespace api

@@ -22,7 +22,8 @@ std::vector<NodeEntry> list_nodes(NoParameters, RpcEnvironment) { return {{sys::
 
 }  // namespace
 
-static constexpr auto kDirectories = subdirectories({{"config", &node_config},
+static constexpr auto kDirectories = subdirectories({{"apt", &node_apt},
+                                                     {"config", &node_config},
                                                      {"dns", &node_dns},
                                                      {"journal", &node_journal},
                                                      {"network", &node_network},

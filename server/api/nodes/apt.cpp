@@ -1,0 +1,177 @@
+// The packages of the host that the console runs on, and where they come from. All of it runs as root: only root may
+// read everything that APT reads.
+#include "access-control/user_info.hpp"
+#include "apt/repositories.hpp"
+#include "apt/updates.hpp"
+#include "async/semaphore.hpp"
+#include "async/shared.hpp"
+#include "daemon/worker_task.hpp"
+#include "schema/update.hpp"
+#include "server/api/nodes/host.hpp"
+#include "server/api/ping.hpp"
+#include "zek-config/node_config.hpp"
+
+using namespace router;
+using namespace schema;
+
+namespace api {
+namespace {
+
+constexpr auto kProduct = apt::HostProduct::zek;
+
+struct GetChangelog : AtHost {
+  std::string name;
+  std::optional<std::string> version;
+
+  static constexpr auto fields() {
+    return Fields{AtHost::fields(),
+                  field<&GetChangelog::name>("Package name to get changelog of.",
+                                             StringSchema{.format = &apt::package_name_pattern}),
+                  field<&GetChangelog::version>("Package version to get changelog of. Omit to use candidate version.")};
+  }
+};
+
+struct AddRepository : AtHost {
+  apt::APTRepoHandle handle;
+  std::optional<std::string> digest;
+
+  static constexpr auto fields() {
+    return Fields{AtHost::fields(),
+                  field<&AddRepository::handle>("Handle referencing a standard APT repository.",
+                                                StringSchema{.format = &apt::handle_pattern}),
+                  field<&AddRepository::digest>(kDigest)};
+  }
+};
+
+struct ChangeRepository : AtHost {
+  std::string path;
+  std::uint64_t index;
+  std::optional<bool> enabled;
+  std::optional<std::string> digest;
+
+  static constexpr auto fields() {
+    return Fields{AtHost::fields(), field<&ChangeRepository::path>("Path to the containing file."),
+                  field<&ChangeRepository::index>("Index within the file (starting from 0)."),
+                  field<&ChangeRepository::enabled>("Whether the repository should be enabled or not."),
+                  field<&ChangeRepository::digest>(kDigest)};
+  }
+};
+
+struct UpdateDatabase : AtHost {
+  bool notify = false, quiet = false;
+
+  static constexpr auto fields() {
+    return Fields{
+        AtHost::fields(),
+        field<&UpdateDatabase::notify>("Send notification mail about new package updates available to the email\n"
+                                       "address configured for 'root@pam').",
+                                       BooleanSchema{.default_value = false})
+            .defaulted(),
+        field<&UpdateDatabase::quiet>("Only produces output suitable for logging, omitting progress indicators.",
+                                      BooleanSchema{.default_value = false})
+            .defaulted()};
+  }
+};
+
+// Requests that come together share a pass over all packages.
+Async<std::shared_ptr<const apt::PackageLists>> read_package_lists() {
+  static async::Shared<apt::PackageLists> lists;
+  return lists.get([] {
+    return async::blocking([] {
+      apt::PackageLists found = apt::read_package_lists();
+      apt::store_package_state(found);
+      return found;
+    });
+  });
+}
+
+Async<std::vector<apt::APTUpdateInfo>> list_updates(AtHost, RpcEnvironment) {
+  auto known = co_await async::blocking(apt::current_package_state);
+  if (known) co_return std::move(known->package_status);
+  co_return (co_await read_package_lists())->upgradable;
+}
+
+Async<std::vector<apt::APTUpdateInfo>> get_versions(AtHost, RpcEnvironment) {
+  auto versions = (co_await read_package_lists())->product;
+  versions.at(1).ExtraInfo = fmt::format("running version: {}.{}", kVersionNumber, kRelease);
+  co_return versions;
+}
+
+// Each may take a minute, so that a crowd of them waits here and not on threads that others need.
+Async<std::string> get_changelog(GetChangelog parameters, RpcEnvironment) {
+  static thread_local const async::Semaphore turns(2);
+  const auto turn = co_await turns.acquire();
+  co_return co_await async::blocking([=] { return apt::run_apt_changelog(parameters.name, parameters.version); });
+}
+
+std::string update_database(UpdateDatabase parameters, RpcEnvironment env) {
+  return daemons::spawn_worker_thread(
+      {.worker_type = "aptupdate", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
+      [=](const daemons::WorkerTask& task) {
+        refresh_apt_proxy_from_node_config();
+        apt::update_apt_database({parameters.notify, parameters.quiet}, [&] { return task.abort_requested.is_set(); });
+      });
+}
+
+apt::APTRepositoriesResult get_repositories(AtHost, RpcEnvironment) { return apt::get_repositories(kProduct); }
+
+void add_repository(AddRepository parameters, RpcEnvironment) {
+  apt::add_standard_repository(kProduct, parameters.handle, parameters.digest);
+}
+
+void change_repository(ChangeRepository parameters, RpcEnvironment) {
+  apt::change_repository(parameters.path, parameters.index, parameters.enabled, parameters.digest);
+}
+
+constexpr Permission kMayRead = privilege("", access_control::kSystemAudit);
+constexpr Permission kMayChange = privilege("", access_control::kSystemModify);
+
+constexpr ApiMethod kChangelog = api_method<get_changelog>(
+    {.description = "Retrieve the changelog of the specified package.", .access = &kMayChange, .is_protected = true});
+constexpr ApiMethod kRepositories = api_method<get_repositories>(
+    {.description = "Get APT repository information.", .access = &kMayRead, .is_protected = true});
+constexpr ApiMethod kAddRepository =
+    api_method<add_repository>({.description = "Add the repository identified by the `handle`.\n"
+                                               "If the repository is already configured, it will be set to enabled.\n\n"
+                                               "The `digest` parameter asserts that the configuration has not been "
+                                               "modified.",
+                                .access = &kMayChange,
+                                .is_protected = true});
+constexpr ApiMethod kChangeRepository =
+    api_method<change_repository>({.description = "Change the properties of the specified repository.\n\n"
+                                                  "The `digest` parameter asserts that the configuration has not been "
+                                                  "modified.",
+                                   .access = &kMayChange,
+                                   .is_protected = true});
+constexpr ApiMethod kUpdates =
+    api_method<list_updates>({.description = "List available APT updates", .access = &kMayRead, .is_protected = true});
+constexpr ApiMethod kUpdate = api_method<update_database>(
+    {.description = "Update the APT database", .access = &kMayChange, .is_protected = true});
+constexpr ApiMethod kVersions =
+    api_method<get_versions>({.description = "Get package information for important Quorvex DQZ packages.",
+                              .access = &kMayRead,
+                              .is_protected = true});
+
+constexpr Router kChangelogDirectory{.get = &kChangelog}, kVersionsDirectory{.get = &kVersions},
+    kUpdateDirectory{.get = &kUpdates, .post = &kUpdate},
+    kRepositoriesDirectory{.get = &kRepositories, .put = &kAddRepository, .post = &kChangeRepository};
+constexpr auto kDirectories = subdirectories({{"changelog", &kChangelogDirectory},
+                                              {"repositories", &kRepositoriesDirectory},
+                                              {"update", &kUpdateDirectory},
+                                              {"versions", &kVersionsDirectory}});
+
+}  // namespace
+
+void refresh_apt_proxy_from_node_config() {
+  const auto guard = zek_config::node_config.lock();
+  std::optional<std::string> url;
+  try {
+    if (const auto proxy = zek_config::node_config.read().value.http_proxy()) url = http::proxy_url_string(*proxy);
+  } catch (const Error&) {  // settings that can't be read name no proxy
+  }
+  apt::update_apt_proxy_config(url);
+}
+
+constinit const Router node_apt{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api
