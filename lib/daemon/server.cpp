@@ -67,6 +67,21 @@ sockaddr_un address_of(const std::string& path) {
   return address;
 }
 
+// Without an Fd, errno says why.
+template <class Address>
+sys::Fd listen_on(const Address& address) {
+  sys::Fd listener(
+      socket(reinterpret_cast<const sockaddr&>(address).sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  int on = 1, off = 0;
+  if (!listener || setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) < 0) return {};
+  if constexpr (std::same_as<Address, sockaddr_in6>)
+    if (setsockopt(listener.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) < 0) return {};
+  if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) < 0 ||
+      ::listen(listener.get(), 1024) < 0)
+    return {};
+  return listener;
+}
+
 Async<void> end_patience() {
   co_await async::sleep(is_reload_requested() ? 60s : 10s);
   end_of_patience_latch().set();
@@ -75,15 +90,11 @@ Async<void> end_patience() {
 }  // namespace
 
 int listen_on_port(std::uint16_t port) {
-  sys::Fd listener(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  int on = 1, off = 0;
-  sockaddr_in6 address{.sin6_family = AF_INET6, .sin6_port = htons(port), .sin6_addr = in6addr_any};
-  if (listener.get() < 0 || setsockopt(listener.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) < 0 ||
-      setsockopt(listener.get(), IPPROTO_IPV6, IPV6_V6ONLY, &off, sizeof off) < 0 ||
-      bind(listener.get(), reinterpret_cast<sockaddr*>(&address), sizeof address) < 0 ||
-      ::listen(listener.get(), 1024) < 0)
-    throw Error("unable to listen on port {}: {}", port, text::system_error(errno));
-  return listener.release();
+  const sockaddr_in6 all{.sin6_family = AF_INET6, .sin6_port = htons(port), .sin6_addr = in6addr_any};
+  const sockaddr_in ipv4{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_ANY)}};
+  if (sys::Fd listener = listen_on(all)) return listener.release();
+  if (sys::Fd listener = listen_on(ipv4)) return listener.release();
+  throw Error("unable to listen on port {}: {}", port, text::system_error(errno));
 }
 
 int listen_on_path(const std::string& path) {

@@ -160,26 +160,35 @@ std::string to_text(const JsonValue& value) {
   return writer.take_text();
 }
 
-static void add_indented(std::string& out, const JsonValue& value, std::size_t margin) {
-  if (!value.is_structured() || value.empty()) {
-    out += to_text(value);
-    return;
-  }
-  char separator = value.is_object() ? '{' : '[';
-  for (const auto& [name, member] : value.items()) {
-    out.append(1, separator).append("\n").append(margin + 2, ' ');
-    if (value.is_object()) out.append(json::quoted(name)).append(": ");
-    add_indented(out, member, margin + 2);
-    separator = ',';
-  }
-  out.append("\n").append(margin, ' ').append(value.is_object() ? "}" : "]");
-}
-
-std::string to_indented_text(const JsonValue& value) {
+std::string indented(std::string_view json) {
   std::string out;
-  add_indented(out, value, 0);
+  std::size_t margin = 0;
+  const auto new_line = [&] { out.append("\n").append(margin, ' '); };
+  for (std::size_t i = 0; i < json.size(); ++i) {
+    const char c = json[i];
+    const bool opens = c == '{' || c == '[';
+    if (c == '"') {
+      std::size_t end = i + 1;
+      while (json[end] != '"') end += json[end] == '\\' ? 2 : 1;
+      out += json.substr(i, end + 1 - i);
+      i = end;
+    } else if (opens && (json[i + 1] == '}' || json[i + 1] == ']')) {
+      out += json.substr(i++, 2);
+    } else if (c == '}' || c == ']') {
+      margin -= 2;
+      new_line();
+      out += c;
+    } else {
+      out += c;
+      if (opens) margin += 2;
+      if (opens || c == ',') new_line();
+      if (c == ':') out += ' ';
+    }
+  }
   return out;
 }
+
+std::string to_indented_text(const JsonValue& value) { return indented(to_text(value)); }
 
 static bool holds_null(const JsonValue& value) {
   return value.is_null() || (value.is_structured() && std::ranges::any_of(value, holds_null));

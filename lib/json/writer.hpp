@@ -54,7 +54,9 @@ class Writer {
 
 std::string to_text(const JsonValue& value);
 
-// A line for each member and element, two blanks further in for each level: for files that people may look at.
+// A line for each member and element, two blanks further in for each level: for files that people may look at. The
+// first takes JSON text without blanks and keeps its order.
+std::string indented(std::string_view json);
 std::string to_indented_text(const JsonValue& value);
 
 // The text between double quotes, escaped.
