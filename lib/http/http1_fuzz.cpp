@@ -24,6 +24,7 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
   http::Socket::Handle handle(loop, boost::asio::generic::stream_protocol(AF_UNIX, 0), ends[0]);
   boost::asio::co_spawn(loop, read_requests(std::make_shared<http::Socket>(std::move(handle))),
                         [&](std::exception_ptr) { ended = true; });
+  loop.restart();  // it stops whenever nothing is left to do
   while (!ended) loop.run_one();
   return 0;
 }
