@@ -16,6 +16,7 @@ constinit const RecordOf<HostInfo> HostInfo::record{kHostInfo};
 constinit const RecordOf<RemoteMapping> RemoteMapping::record{
     members<&RemoteMapping::ty, &RemoteMapping::hosts, &RemoteMapping::node_to_host>};
 constinit const RecordOf<RemoteMappingCache> RemoteMappingCache::record{members<&RemoteMappingCache::remotes>};
+
 namespace {
 
 // Nothing in it is lost for long, so a broken file counts as an empty one.

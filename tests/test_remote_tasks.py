@@ -103,7 +103,7 @@ def test_broken_remotes_take_nothing_from_the_others(console, east, vault):
     good.end()
     bad.end()
     east.faults = {"* GET nodes/node2/tasks": reply([{"upid": 7, "starttime": "soon"}])}
-    assert refresh(client) == "WARNINGS: 2"  # what the answer lacks, and whose tasks are missing therefore
+    assert refresh(client) == "WARNINGS: 1"
     assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}"}
     east.faults = {}
     assert refresh(client) == "OK"

@@ -23,8 +23,9 @@ struct User {
   std::optional<std::int64_t> expire;  // 0 is never
   std::optional<std::string> firstname, lastname, email;
 
-  static constexpr schema::StringSchema name{.min_length = 1, .max_length = 64, .format = &schema::single_line_pattern};
-  static constexpr schema::StringSchema address{
+  static constexpr schema::StringSchema kName{
+      .min_length = 1, .max_length = 64, .format = &schema::single_line_pattern};
+  static constexpr schema::StringSchema kAddress{
       .min_length = 2, .max_length = 64, .format = &schema::single_line_pattern};
 
   static constexpr schema::RecordOptions options{.description = "User properties."};
@@ -35,9 +36,9 @@ struct User {
         field<&User::comment>(kComment).when_deleted("Clear the comment field."),
         field<&User::enable>(kEnable).when_deleted("Reset the enabled state to its default of being enabled."),
         field<&User::expire>(kExpire).when_deleted("Clear the expiration date."),
-        field<&User::firstname>("First name.", name).when_deleted("Clear the first name."),
-        field<&User::lastname>("Last name.", name).when_deleted("Clear the last name."),
-        field<&User::email>("E-Mail Address.", address).when_deleted("Clear the associated email address.")};
+        field<&User::firstname>("First name.", kName).when_deleted("Clear the first name."),
+        field<&User::lastname>("Last name.", kName).when_deleted("Clear the last name."),
+        field<&User::email>("E-Mail Address.", kAddress).when_deleted("Clear the associated email address.")};
   }
 };
 

@@ -46,9 +46,6 @@ struct RawApiResponse {
   }
 };
 
-}  // namespace
-namespace {
-
 [[noreturn]] void refuse(std::string_view reason) {
   throw ClientError(ClientError::BadApi, fmt::format("api returned unexpected data - {}", reason));
 }
@@ -63,7 +60,7 @@ RawApiResponse read_envelope(const CollectedResponse& answer, detail::Target tar
     schema::ValueCodec<RawApiResponse>::read(in, token, response);
     in.finish();
   } catch (const Error& error) {
-    logging::error("unexpected answer of {}: {:.500}", answer.url, error.message());
+    logging::info("unexpected answer of {}: {:.500}", answer.url, error.message());
     throw ClientError::with_cause(ClientError::BadApi, fmt::format("api returned unexpected data - {}", failure));
   }
   return response;

@@ -37,9 +37,6 @@ struct Answer {
   static constexpr auto fields() { return Fields{field<&Answer::data>()}; }
 };
 
-}  // namespace
-namespace {
-
 constexpr std::string_view kInfo = "::ticketinfo";  // ends what stands in for a ticket that only a cookie holds
 
 // The texts of PREFIX:USER:TIME::SIGNATURE that matter here.

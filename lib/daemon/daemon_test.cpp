@@ -148,7 +148,8 @@ Async<void> work_over_the_reload(std::shared_ptr<const WorkerTask>) {
 Async<void> run_test_daemon(std::string directory) {
   catch_signals(last_worker_latch());
   init_worker_tasks(directory, {});
-  spawn_worker_task({.worker_type = "test", .worker_id = {}, .auth_id = "root@pam"}, work_over_the_reload);
+  co_await async::blocking(
+      [] { spawn_worker_task({.worker_type = "test", .worker_id = {}, .auth_id = "root@pam"}, work_over_the_reload); });
   write_pid_file(directory + "/pid", getpid());
   auto listen = [directory] {
     int listener = listen_on_port(0);

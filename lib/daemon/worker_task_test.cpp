@@ -10,6 +10,7 @@
 #include "daemon/task_list.hpp"
 #include "daemon/task_log.hpp"
 #include "logging/log.hpp"
+#include "sys/blocking.hpp"
 #include "sys/process.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
@@ -36,7 +37,10 @@ const fs::path& base() {
   return own.path;
 }
 
+// Nobody else waits for the loops here.
+
 std::vector<std::string> list(bool active_only) {
+  const sys::MayBlock on_a_loop;
   std::vector<std::string> entries;
   TaskListIterator tasks(active_only);
   while (auto entry = tasks.next())
@@ -60,6 +64,7 @@ Async<std::string> start(std::string type, TaskBody body) {
       [type, body] { return spawn_worker_task({.worker_type = type, .worker_id = {}, .auth_id = "root@pam"}, body); });
 }
 std::string log_of(const std::string& upid) {
+  const sys::MayBlock on_a_loop;
   std::string text = sys::read_file(upid_log_path(identity::Upid::parse(upid)));
   std::string without_times;
   for (std::size_t line = 0; line < text.size(); line = text.find('\n', line) + 1)

@@ -41,8 +41,11 @@ void Incoming<kRequest>::check_head() const {
   int hosts = 0;
   for (const Header& header : headers) {
     if (text::equals_ignoring_case(header.name, "Transfer-Encoding") &&
-        !text::equals_ignoring_case(header.value, "chunked"))
-      throw Error::http(501, "nobody here can read a body with the transfer encoding {}", text::quoted(header.value));
+        !text::equals_ignoring_case(header.value, "chunked")) {
+      const std::string reason =
+          fmt::format("nobody here can read a body with the transfer encoding {}", text::quoted(header.value));
+      throw kRequest ? Error::http(501, "{}", reason) : Error("{}", reason);
+    }
     hosts += text::equals_ignoring_case(header.name, "Host");
   }
   if (kRequest && (hosts > 1 || (hosts == 0 && version >= 11)))

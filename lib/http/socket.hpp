@@ -46,8 +46,8 @@ class Socket final : public Stream, Watched {
   Handle& handle() { return handle_; }
 
   Async<std::string> read() override;
-  Async<void> write(
-      std::string data) override;  // gives up when the peer takes nothing for a minute, or for 5 s at a shutdown
+  // Gives up when the peer takes nothing for a minute, or for 5 s at a shutdown.
+  Async<void> write(std::string data) override;
   Async<void> finish() override;
 
   Async<void> wait_for_input();  // holds no buffer meanwhile

@@ -99,8 +99,13 @@ std::shared_ptr<SSL_CTX> TlsAcceptorSlot::context() {
     std::lock_guard lock(mutex_);
     if (ciphers_ == wanted) return context_;
   }
-  reload();
+  try {
+    reload();
+  } catch (const std::exception& error) {
+    logging::error("the changed ciphers are not used: {}", error.what());
+  }
   std::lock_guard lock(mutex_);
+  ciphers_ = wanted;
   return context_;
 }
 

@@ -41,13 +41,10 @@ const Router* lookup_route(const Router& root, std::span<const std::string_view>
 const ApiMethod* lookup_method(const Router& root, std::span<const std::string_view> components,
                                std::string_view http_method, PathParameters& parameters);
 
-struct AnyParameters {
+// Ignored.
+struct AnyParameters : schema::Nothing {
   static constexpr schema::RecordOptions options{.description = "Directory index.", .additional = true};
-  static constexpr auto fields() {
-    using namespace schema;
-    return Fields<>{};
-  }
-};  // ignored
+};
 
 struct IndexEntry {
   std::string subdir;

@@ -12,7 +12,7 @@ namespace sys {
 namespace {
 
 std::string read_until(const std::string& path, char last) {
-  about_to_block("reading", path);
+  if (!path.starts_with("/proc/")) about_to_block("reading", path);  // the kernel answers from its memory
   Fd file = open_guarded(path, O_RDONLY | O_CLOEXEC);
   if (!file) throw SystemError();
 

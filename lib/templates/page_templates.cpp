@@ -1,5 +1,6 @@
 #include "templates/page_templates.hpp"
 
+#include "sys/blocking.hpp"
 #include "sys/read.hpp"
 #include "templates/page_grammar.hpp"
 #include "text/quote.hpp"
@@ -40,6 +41,7 @@ std::string PageTemplates::render(const std::string& name, const JsonValue& data
     std::lock_guard lock(mutex_);
     auto page = pages_.find(name);
     if (page == pages_.end()) throw Error("template not found");
+    const sys::MayBlock once_for_each_change;
     if (auto changed = time_of(page->second.path); changed > page->second.changed) read(page->second, changed);
     content = page->second.content;
   }

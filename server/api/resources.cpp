@@ -201,14 +201,13 @@ struct GetLocationInfo {
   std::optional<std::string> view;
 
   static constexpr auto fields() {
-    return Fields{
-        field<&GetLocationInfo::max_age>("Maximum age (in seconds) of cached remote resources. If remote is not "
-                                         "reachable or returns an error for the "
-                                         "location, the last value from the cache will be returned in any case",
-                                         IntegerSchema{.default_value = 86400, .minimum = 0})
-            .named("max-age")
-            .defaulted(),
-        field<&GetLocationInfo::view>(kView)};
+    return Fields{field<&GetLocationInfo::max_age>(
+                      "Maximum age (in seconds) of cached remote resources. If remote is not reachable or returns an "
+                      "error for the location, the last value from the cache will be returned in any case",
+                      IntegerSchema{.default_value = 86400, .minimum = 0})
+                      .named("max-age")
+                      .defaulted(),
+                  field<&GetLocationInfo::view>(kView)};
   }
 };
 

@@ -217,6 +217,7 @@ constexpr Permission kMayAuditDatastore =
     privilege("resource/{remote}/datastore/{datastore}", access_control::kResourceAudit);
 
 }  // namespace
+
 static constexpr ApiMethod kGetHost =
     api_method<get_rrddata<kHost, OfHost>>({.description = "Read RRD data for this ZEK node."});
 static constexpr ApiMethod kGetCollection =

@@ -12,14 +12,12 @@ struct LogPart {
     using namespace schema;
     return Fields{field<&LogPart::start>("Start at this line when reading the tasklog",
                                          IntegerSchema{.default_value = 0, .minimum = 0}),
-                  field<&LogPart::limit>(
-                      "The amount of lines to read from the tasklog. Setting this parameter to 0 will return all lines "
-                      "until the end of the file.",
-                      IntegerSchema{.default_value = 50, .minimum = 0}),
-                  field<&LogPart::download>(
-                      "Whether the tasklog file should be downloaded. This parameter can't be used in conjunction "
-                      "with other parameters",
-                      BooleanSchema{.default_value = false})};
+                  field<&LogPart::limit>("The amount of lines to read from the tasklog. Setting this parameter to 0 "
+                                         "will return all lines until the end of the file.",
+                                         IntegerSchema{.default_value = 50, .minimum = 0}),
+                  field<&LogPart::download>("Whether the tasklog file should be downloaded. This parameter can't be "
+                                            "used in conjunction with other parameters",
+                                            BooleanSchema{.default_value = false})};
   }
 };
 

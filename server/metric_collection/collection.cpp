@@ -193,7 +193,8 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
       update_metric_value(cache, fmt::format("remotes/{}/metric-collection-response-time", id), now, response_time,
                           DataSourceType::gauge);
     });
-    status = {std::min(*most_recent, now), now, {}};
+    // An empty batch is no reason to ask for everything again.
+    status = {std::min(std::max(*most_recent, status.most_recent_datapoint), now), now, {}};
     const std::lock_guard lock(collection->mutex);
     collection->sizes[remote.id] = size;
   } catch (const Error& error) {

@@ -73,9 +73,10 @@ Mount find_root_mount(const std::string& root) {
 sys::DiskIoStats read_root_device(const std::string& root) {
   const Mount mount = find_root_mount(root);
   if (mount.type == "zfs") return sys::read_zfs_dataset_io_stats(mount.source, root);
-  const auto content = sys::read_file_if_exists(fmt::format("{}/sys/dev/block/{}/stat", root, mount.device));
+  const std::string content =
+      sys::read_file_if_exists(fmt::format("{}/sys/dev/block/{}/stat", root, mount.device)).value_or("");
   std::vector<std::uint64_t> numbers;
-  sys::Fields fields(content.value_or(""));
+  sys::Fields fields(content);
   while (const auto field = fields.next()) numbers.push_back(text::parse_unsigned(*field));
   if (numbers.size() < 15) throw Error("could not read disk stats for /");
   return {numbers[0], numbers[2], numbers[4] + numbers[11], numbers[6] + numbers[13], numbers[9]};

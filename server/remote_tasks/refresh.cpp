@@ -58,8 +58,8 @@ Async<TrackedTaskOutcome> poll_tracked_task(Remote remote, RemoteUpid task, asyn
   logging::debug("polling tracked task {}", task.to_string());
   try {
     co_return co_await has_ended(std::move(remote), task) ? finished : running;
-  } catch (const Error& error) {
-    logging::error("could not get status from remote: {}", chain(error));
+  } catch (const std::exception&) {
+    logging::error("could not get status from remote: {}", chain(std::current_exception()));
     co_return poll_failed;
   }
 }

@@ -12,7 +12,6 @@
 using namespace schema;
 
 namespace fs = std::filesystem;
-using schema::field;
 
 namespace server::remote_tasks {
 

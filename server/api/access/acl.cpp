@@ -51,8 +51,8 @@ struct ReadAcl {
         field<&ReadAcl::all_for_authid>(
             "Whether to return all ACL entries for the exact current authid only. All ACL entries will appear as "
             "`AclUgidType::User` ACLs, regardles of whether they are stored as user or group entries. Hence, when "
-            "using "
-            "this parameter this endpoint cannot be used to retrieve information for updating the ACL tree directly.",
+            "using this parameter this endpoint cannot be used to retrieve information for updating the ACL tree "
+            "directly.",
             BooleanSchema{.default_value = false})
             .named("all-for-authid")
             .defaulted()};
@@ -176,12 +176,12 @@ static constexpr ApiMethod kRead = api_method<read_acl>(
          "Returns all ACLs if a user has sufficient privileges on this endpoint. Otherwise it is limited to the user's "
          "API tokens. However, if `all-for-authid` is specified, all ACLs of the current Authid will be returned, "
          "whether the Authid has privileges to list other ACLs here or not."});
-static constexpr ApiMethod kUpdate = api_method<update_acl>(
-    {.description = "Update ACL",
-     .access = &anybody,
-     .access_description = "Requires sufficient permissions to edit the ACL, otherwise only editing the current user's "
-                           "API token permissions is allowed.",
-     .is_protected = true});
+static constexpr ApiMethod kUpdate =
+    api_method<update_acl>({.description = "Update ACL",
+                            .access = &anybody,
+                            .access_description = "Requires sufficient permissions to edit the ACL, otherwise only "
+                                                  "editing the current user's API token permissions is allowed.",
+                            .is_protected = true});
 
 constinit const Router acl{.get = &kRead, .put = &kUpdate};
 

@@ -36,9 +36,9 @@ struct SyncRealm {
             .defaulted(),
         field<&SyncRealm::remove_vanished>(
             "A semicolon-separated list of things to remove when they or the user vanishes during user "
-            "synchronization. "
-            "The following values are possible: ``entry`` removes the user when not returned from the sync; "
-            "``properties`` removes any  properties on existing user that do not appear in the source. ``acl`` removes "
+            "synchronization. The following values are possible: ``entry`` removes the user when not returned from the "
+            "sync; ``properties`` removes any  properties on existing user that do not appear in the source. ``acl`` "
+            "removes "
             "ACLs when the user is not returned from the sync.",
             StringSchema{.format = PropertyStringFormat{&kOptions}})
             .named("remove-vanished"),

@@ -110,11 +110,10 @@ constexpr Permission kMayAuditDatastore =
 }  // namespace
 
 static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
-static constexpr ApiMethod kStatus =
-    api_method<get_status>({.description = "Get status for the DQZ remote",
-                            .access = &kMayAudit,
-                            .access_description = "The user needs to have at least the `Resource.Audit` privilege on "
-                                                  "`/resource/{remote}`."});
+static constexpr ApiMethod kStatus = api_method<get_status>(
+    {.description = "Get status for the DQZ remote",
+     .access = &kMayAudit,
+     .access_description = "The user needs to have at least the `Resource.Audit` privilege on `/resource/{remote}`."});
 static constexpr ApiMethod kDatastores =
     api_method<list_datastores>({.description = "List the DQZ remote's datastores.", .access = &kMayAudit});
 static constexpr ApiMethod kNamespaces = api_method<list_namespaces>(

@@ -130,19 +130,17 @@ constexpr ApiMethod kChangelog = api_method<get_changelog>(
     {.description = "Retrieve the changelog of the specified package.", .access = &kMayChange, .is_protected = true});
 constexpr ApiMethod kRepositories = api_method<get_repositories>(
     {.description = "Get APT repository information.", .access = &kMayRead, .is_protected = true});
-constexpr ApiMethod kAddRepository =
-    api_method<add_repository>({.description = "Add the repository identified by the `handle`.\n"
-                                               "If the repository is already configured, it will be set to enabled.\n\n"
-                                               "The `digest` parameter asserts that the configuration has not been "
-                                               "modified.",
-                                .access = &kMayChange,
-                                .is_protected = true});
-constexpr ApiMethod kChangeRepository =
-    api_method<change_repository>({.description = "Change the properties of the specified repository.\n\n"
-                                                  "The `digest` parameter asserts that the configuration has not been "
-                                                  "modified.",
-                                   .access = &kMayChange,
-                                   .is_protected = true});
+constexpr ApiMethod kAddRepository = api_method<add_repository>(
+    {.description = "Add the repository identified by the `handle`.\n"
+                    "If the repository is already configured, it will be set to enabled.\n\n"
+                    "The `digest` parameter asserts that the configuration has not been modified.",
+     .access = &kMayChange,
+     .is_protected = true});
+constexpr ApiMethod kChangeRepository = api_method<change_repository>(
+    {.description = "Change the properties of the specified repository.\n\n"
+                    "The `digest` parameter asserts that the configuration has not been modified.",
+     .access = &kMayChange,
+     .is_protected = true});
 constexpr ApiMethod kUpdates =
     api_method<list_updates>({.description = "List available APT updates", .access = &kMayRead, .is_protected = true});
 constexpr ApiMethod kUpdate = api_method<update_database>(

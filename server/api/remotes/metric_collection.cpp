@@ -23,6 +23,7 @@ Async<void> trigger(TriggerCollection parameters, RpcEnvironment) {
 }
 
 }  // namespace
+
 static constexpr ApiMethod kStatus = api_method<get_status>({.description = "Read metric collection status."});
 static constexpr ApiMethod kTrigger = api_method<trigger>(
     {.description = "Trigger metric collection for a provided remote or for all remotes if no remote is passed."});

@@ -163,12 +163,12 @@ static constexpr ApiMethod kStatistics =
                                             .access = &anybody,
                                             .access_description = kListAccess});
 static constexpr ApiMethod kRefresh = api_method<refresh_remote_tasks>(
-    {.description = "Refresh remote tasks cache.\n\n"
-                    "If `remotes` is provided, tasks will only be fetched from the provided remotes.\n"
-                    "`Resource.Modify` permissions on `/resource/{remote}` are needed for every remote provided this "
-                    "way.\n\n"
-                    "If `remotes` is not provided, then all remotes for which the user has appropriate permissions are "
-                    "considered.",
+    {.description =
+         "Refresh remote tasks cache.\n\n"
+         "If `remotes` is provided, tasks will only be fetched from the provided remotes.\n"
+         "`Resource.Modify` permissions on `/resource/{remote}` are needed for every remote provided this way.\n\n"
+         "If `remotes` is not provided, then all remotes for which the user has appropriate permissions are "
+         "considered.",
      .access = &anybody,
      .access_description = "Resource.Modify privileges are needed on /resource/{remote}"});
 
