@@ -239,7 +239,8 @@ struct Caller {
 };
 Async<void> call_members(std::atomic<int>& alive, std::atomic<int>* lender, int depth) {
   Caller self(alive, lender);
-  while (depth == 0) co_await async::sleep(0ms);
+  if (depth == 0)
+    while (true) co_await async::sleep(0ms);
   std::vector<Async<void>> calls;
   for (int i = 0; i < 3; ++i) calls.push_back(call_members(alive, &self.lent, depth - 1));
   co_await async::race(async::all(std::move(calls)), async::race(async::all(members(50)), async::Latch().wait()));

@@ -200,11 +200,11 @@ Async<void> run(int listener, std::shared_ptr<Server> server) {
 
 Async<void> serve_tls(int listener, std::shared_ptr<TlsAcceptorSlot> tls, Service service, AcceptorSettings settings,
                       async::Latch shutdown) {
-  return run(listener, std::make_shared<Server>(std::move(tls), std::move(service), std::move(settings), shutdown));
+  return run(listener, std::make_shared<Server>(std::move(tls), std::move(service), settings, shutdown));
 }
 
 Async<void> serve_plain(int listener, Service service, AcceptorSettings settings, async::Latch shutdown) {
-  return serve_tls(listener, nullptr, std::move(service), std::move(settings), std::move(shutdown));
+  return serve_tls(listener, nullptr, std::move(service), settings, std::move(shutdown));
 }
 
 }  // namespace http

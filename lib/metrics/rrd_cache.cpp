@@ -60,6 +60,8 @@ RrdCache::RrdCache(std::filesystem::path directory, const sys::CreateOptions& fi
 }
 
 bool RrdCache::open() {
+  const std::lock_guard turn(write_back_mutex_);  // close() waits until the journals are taken in
+  if (closing_) return false;
   if (flock(directory_file_.get(), LOCK_EX | LOCK_NB) != 0) {
     if (errno == EWOULDBLOCK) return false;
     throw SystemError();

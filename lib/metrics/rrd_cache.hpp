@@ -20,8 +20,8 @@ class RrdCache {
   RrdCache(std::filesystem::path directory, const sys::CreateOptions& files, const sys::CreateOptions& directories);
   ~RrdCache() { close(); }
 
-  // Takes in what the journals hold from before. False where another process has the store still open. Until then, and
-  // after close(), the series can only be read.
+  // Takes in what the journals hold from before. False where another process has the store still open, and
+  // after close(). Until then and after that, the series can only be read.
   bool open();
   void close();
 
@@ -62,7 +62,7 @@ class RrdCache {
   std::optional<Journal> journal_;
   std::unordered_map<std::string, Series, text::Hash, std::equal_to<>> series_;
 
-  std::mutex write_back_mutex_;
+  std::mutex write_back_mutex_;  // held by whoever works on all files
   std::atomic<bool> closing_ = false;
 };
 

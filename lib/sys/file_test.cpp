@@ -182,7 +182,7 @@ TEST_F(Files, LogLinesOfSeveralProcessesSurviveRotations) {
     rotate_log_files(set, 0);
   }
   for (pid_t child : children) EXPECT_EQ(wait_for_process(child), 0);
-  LogFileWriter(set.base, {}, false);  // a set without its first file counts as empty
+  const LogFileWriter first(set.base, {}, false);  // a set without its first file counts as empty
   std::size_t lines = 0;
   for (const fs::path& name : rotated_file_names(set)) {
     std::string content = read_rotated_file(name);

@@ -31,8 +31,8 @@ Async<void> open_store() {
     auto pause = 200ms;
     try {
       if (co_await async::blocking([] { return get_store().cache.open(); })) break;
-    } catch (const std::exception& error) {
-      logging::error("apply rrd journal failed - {}", error.what());
+    } catch (const Error& error) {
+      logging::error("apply rrd journal failed - {}", chain(error));
       pause = 60s;
     }
     co_await async::sleep(pause);

@@ -93,11 +93,12 @@ Async<void> delete_token(Remote remote) {
 }  // namespace
 
 Async<void> add_remote(AddRemote parameters, router::RpcEnvironment) {
+  const std::optional<std::string> new_token = std::move(parameters.create_token);
   Remote remote = std::move(parameters);
   check_web_url(remote.web_url);
-  if (parameters.create_token) {
+  if (new_token) {
     check_is_new(*zek_config::cached_remotes_config(), remote.id);
-    Token token = co_await create_token(remote, *parameters.create_token);
+    Token token = co_await create_token(remote, *new_token);
     remote.authid = std::move(token.id);
     remote.token = std::move(token.secret);
   }
