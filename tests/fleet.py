@@ -9,7 +9,7 @@ import multiprocessing
 import os
 import signal
 
-from tests.simulated import Simulation, hang
+from tests.simulated import Simulation, hang, reply
 
 
 def serve(options: argparse.Namespace, share: int, lines: multiprocessing.Queue) -> None:
@@ -21,6 +21,8 @@ def serve(options: argparse.Namespace, share: int, lines: multiprocessing.Queue)
                 cluster.faults["* GET cluster/resources"] = hang
             if options.guests > 500:
                 cluster.prebuild()
+                # History has a benchmark of its own.
+                cluster.faults["* GET cluster/metrics/export"] = reply({"data": []})
         for number in range(share, options.backup_servers, options.processes):
             simulation.backup_server(f"backup{number + 1}")
         for remote in simulation.remotes:
