@@ -78,3 +78,25 @@ def test_nodes_and_calls_fail_as_told(simulation):
         impatient.post("nodes/node1/qemu/100/status/stop")
     wait_for(lambda: cluster.guests[100]["status"] == "stopped")
     assert [request.body for request in cluster.requested("node3 POST *")] == [b"{}"]
+
+
+def test_networks_change_under_a_lock(simulation):
+    cluster = simulation.cluster("networks")
+    client, stranger = connect(cluster), connect(cluster)
+
+    def refusal(client, method, path, **parameters):
+        return client.request(method, path, parameters).json["message"]
+
+    token = client.post("cluster/sdn/lock")
+    assert "locked" in refusal(stranger, "POST", "cluster/sdn/lock")
+    assert "token" in refusal(stranger, "POST", "cluster/sdn/zones", zone="other", type="simple")
+    assert "token" in refusal(stranger, "PUT", "cluster/sdn")
+    client.post("cluster/sdn/zones", **{"zone": "mine", "type": "evpn", "lock-token": token})
+    assert client.get("cluster/sdn/zones", running=1) == []
+    assert client.get("cluster/sdn/zones", pending=1) == [
+        {"zone": "mine", "type": "evpn", "state": "new", "pending": {}}]
+    client.request("PUT", "cluster/sdn", {"lock-token": token, "release-lock": True})
+    assert client.get("cluster/sdn/zones", running=1) == [{"zone": "mine", "type": "evpn"}]
+
+    stranger.post("cluster/sdn/vnets", vnet="theirs", zone="mine")
+    assert "pending changes" in refusal(client, "POST", "cluster/sdn/lock")

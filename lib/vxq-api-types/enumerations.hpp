@@ -45,8 +45,6 @@ using FirewallFWPolicy = schema::OpenEnum<"FirewallFWPolicy", "ACCEPT", "DROP">;
 using FirewallIOPolicy = schema::OpenEnum<"FirewallIOPolicy", "ACCEPT", "DROP", "REJECT">;
 using FirewallLogLevel = schema::OpenEnum<"FirewallLogLevel", "emerg", "alert", "crit", "err", "warning", "notice",
                                           "info", "debug", "nolog">;
-using FwConntrackHelper =
-    schema::OpenEnum<"FwConntrackHelper", "amanda", "ftp", "irc", "netbios-ns", "pptp", "sane", "sip", "snmp", "tftp">;
 using GetCephCmdSafetyAction = schema::OpenEnum<"GetCephCmdSafetyAction", "stop", "destroy">;
 using GetCephCmdSafetyService = schema::OpenEnum<"GetCephCmdSafetyService", "osd", "mon", "mds">;
 using InstalledPackageCurrentState = schema::OpenEnum<"InstalledPackageCurrentState", "Installed", "NotInstalled",

@@ -1,18 +1,169 @@
 #include "vxq-api-types/sdn.hpp"
 
 #include "schema/record.hpp"
+#include "vxq-api-types/formats.hpp"
 
 using namespace schema;
 using namespace vxq;
 
+static constexpr IntegerSchema kVni{.minimum = 1, .maximum = 0xFFFFFF};
+
+static constexpr Fields kZoneSettings{
+    field<&SdnZonePending::advertise_subnets>(
+        "Advertise IP prefixes (Type-5 routes) instead of MAC/IP pairs (Type-2\nroutes). EVPN zone only.",
+        BooleanSchema{.default_value = false})
+        .named("advertise-subnets"),
+    field<&SdnZonePending::bridge>("the bridge for which VLANs should be managed. VLAN & QinQ zone only."),
+    field<&SdnZonePending::bridge_disable_mac_learning>("Disable auto mac learning. VLAN zone only.",
+                                                        BooleanSchema{.default_value = false})
+        .named("bridge-disable-mac-learning"),
+    field<&SdnZonePending::controller>("ID of the controller for this zone. EVPN zone only."),
+    field<&SdnZonePending::dhcp>("Name of DHCP server backend for this zone."),
+    field<&SdnZonePending::disable_arp_nd_suppression>(
+        "Suppress IPv4 ARP && IPv6 Neighbour Discovery messages. EVPN zone only.",
+        BooleanSchema{.default_value = false})
+        .named("disable-arp-nd-suppression"),
+    field<&SdnZonePending::dns>("ID of the DNS server for this zone."),
+    field<&SdnZonePending::dnszone>("Domain name for this zone."),
+    field<&SdnZonePending::exitnodes>("List of VXQ Nodes that should act as exit node for this zone. EVPN zone\nonly."),
+    field<&SdnZonePending::exitnodes_local_routing>(
+        "Create routes on the exit nodes, so they can connect to EVPN guests.\nEVPN zone only.",
+        BooleanSchema{.default_value = false})
+        .named("exitnodes-local-routing"),
+    field<&SdnZonePending::exitnodes_primary>("Force traffic through this exitnode first. EVPN zone only.")
+        .named("exitnodes-primary"),
+    field<&SdnZonePending::ipam>("ID of the IPAM for this zone."),
+    field<&SdnZonePending::mac>("MAC address of the anycast router for this zone."),
+    field<&SdnZonePending::mtu>("MTU of the zone, will be used for the created VNet bridges."),
+    field<&SdnZonePending::nodes>("Nodes where this zone should be created."),
+    field<&SdnZonePending::peers>("Comma-separated list of peers, that are part of the VXLAN zone. Usually\nthe IPs of "
+                                  "the nodes. VXLAN zone only."),
+    field<&SdnZonePending::reversedns>("ID of the reverse DNS server for this zone."),
+    field<&SdnZonePending::rt_import>(
+        "Route-Targets that should be imported into the VRF of this zone via BGP.\nEVPN zone only.")
+        .named("rt-import"),
+    field<&SdnZonePending::secondary_controllers>("Additional controllers.").named("secondary-controllers"),
+    field<&SdnZonePending::tag>("Service-VLAN Tag (outer VLAN). QinQ zone only", IntegerSchema{.minimum = 0}),
+    field<&SdnZonePending::vlan_protocol>("The VLAN protocol.").named("vlan-protocol"),
+    field<&SdnZonePending::vrf_vxlan>("VNI for the zone VRF. EVPN zone only.", kVni).named("vrf-vxlan"),
+    field<&SdnZonePending::vxlan_port>(
+        "UDP port that should be used for the VXLAN tunnel (default 4789). VXLAN\nzone only.",
+        IntegerSchema{.default_value = 4789, .minimum = 1, .maximum = 65535})
+        .named("vxlan-port")};
+constinit const RecordOf<SdnZonePending> SdnZonePending::record{kZoneSettings, {.lenient = true}};
+static constexpr Fields kZone{kZoneSettings,
+                              field<&SdnZone::digest>("Digest of the controller section."),
+                              field<&SdnZone::pending>(),
+                              field<&SdnZone::state>("The state of an SDN object."),
+                              field<&SdnZone::type>("Only list SDN zones of specific type"),
+                              field<&SdnZone::zone>("Name of the zone.")};
+constinit const RecordOf<SdnZone> SdnZone::record{kZone, {.lenient = true}};
+
+static constexpr Fields kVnetSettings{
+    field<&SdnVnetPending::alias>("Alias name of the VNet.", StringSchema{.max_length = 256}),
+    field<&SdnVnetPending::isolate_ports>("Sets the isolated property for all interfaces on the bridge of this VNet.",
+                                          BooleanSchema{.default_value = false})
+        .named("isolate-ports"),
+    field<&SdnVnetPending::tag>("VLAN Tag (for VLAN or QinQ zones) or VXLAN VNI (for VXLAN or EVPN zones).", kVni),
+    field<&SdnVnetPending::vlanaware>("Allow VLANs to pass through this VNet.", BooleanSchema{.default_value = false}),
+    field<&SdnVnetPending::zone>("Name of the zone this VNet belongs to.")};
+constinit const RecordOf<SdnVnetPending> SdnVnetPending::record{kVnetSettings, {.lenient = true}};
+static constexpr Fields kVnet{kVnetSettings,
+                              field<&SdnVnet::digest>("Digest of the VNet section."),
+                              field<&SdnVnet::pending>(),
+                              field<&SdnVnet::state>("The state of an SDN object."),
+                              field<&SdnVnet::type>("Type of the VNet."),
+                              field<&SdnVnet::vnet>("Name of the VNet.")};
+constinit const RecordOf<SdnVnet> SdnVnet::record{kVnet, {.lenient = true}};
+
+static constexpr Fields kControllerSettings{
+    field<&SdnControllerPending::asn>("The local ASN of the controller. BGP & EVPN only.",
+                                      IntegerSchema{.minimum = 0, .maximum = 4294967295}),
+    field<&SdnControllerPending::bgp_mode>(
+        "Whether to use eBGP or iBGP. With auto, the BGP controller decides, or it is iBGP.")
+        .named("bgp-mode"),
+    field<&SdnControllerPending::bgp_multipath_as_relax>(
+        "Consider different AS paths of equal length for multipath computation. BGP only.",
+        BooleanSchema{.default_value = false})
+        .named("bgp-multipath-as-relax"),
+    field<&SdnControllerPending::ebgp>("Enable eBGP (remote-as external). BGP only.",
+                                       BooleanSchema{.default_value = false}),
+    field<&SdnControllerPending::ebgp_multihop>("Maximum number of hops for eBGP peers. Needs ebgp. BGP only.")
+        .named("ebgp-multihop"),
+    field<&SdnControllerPending::isis_domain>("Name of the IS-IS domain. IS-IS only.").named("isis-domain"),
+    field<&SdnControllerPending::isis_ifaces>(
+        "Comma-separated list of the interfaces where IS-IS is active. IS-IS only.")
+        .named("isis-ifaces"),
+    field<&SdnControllerPending::isis_net>("Network Entity title for this node in the IS-IS network. IS-IS only.",
+                                           StringSchema{.format = &isis_net_pattern})
+        .named("isis-net"),
+    field<&SdnControllerPending::loopback>(
+        "Name of the loopback or dummy interface that provides the router IP. BGP only."),
+    field<&SdnControllerPending::node>("Node(s) where this controller is active."),
+    field<&SdnControllerPending::nodes>("List of cluster node names."),
+    field<&SdnControllerPending::peer_group_name>("Name of the peer group for this EVPN controller")
+        .named("peer-group-name"),
+    field<&SdnControllerPending::peers>("Comma-separated list of the peers IP addresses.")};
+constinit const RecordOf<SdnControllerPending> SdnControllerPending::record{kControllerSettings, {.lenient = true}};
+static constexpr Fields kController{kControllerSettings,
+                                    field<&SdnController::controller>("Name of the controller."),
+                                    field<&SdnController::digest>("Digest of the controller section."),
+                                    field<&SdnController::pending>(),
+                                    field<&SdnController::state>("The state of an SDN object."),
+                                    field<&SdnController::type>("Type of the controller.")};
+constinit const RecordOf<SdnController> SdnController::record{kController, {.lenient = true}};
+
+static constexpr Schema kNexthop{StringSchema{.description = "the interface name or ip address of the next hop"}};
+static constexpr Fields kZoneIpVrf{
+    field<&SdnZoneIpVrf::ip>("The CIDR of the route table entry.", StringSchema{.format = verify_cidr}),
+    field<&SdnZoneIpVrf::metric>("This route's metric."),
+    field<&SdnZoneIpVrf::nexthops>("A list of nexthops for the route table entry.", ArraySchema{.items = &kNexthop}),
+    field<&SdnZoneIpVrf::protocol>("The protocol where this route was learned from (e.g. BGP).")};
+constinit const RecordOf<SdnZoneIpVrf> SdnZoneIpVrf::record{kZoneIpVrf, {.lenient = true}};
+static constexpr Fields kVnetMacVrf{
+    field<&SdnVnetMacVrf::ip>("The IP address of the MAC VRF entry.", StringSchema{.format = verify_ip}),
+    field<&SdnVnetMacVrf::mac>("The MAC address of the MAC VRF entry.", StringSchema{.format = &unicast_mac_pattern}),
+    field<&SdnVnetMacVrf::nexthop>("The IP address of the nexthop.", StringSchema{.format = verify_ip})};
+constinit const RecordOf<SdnVnetMacVrf> SdnVnetMacVrf::record{kVnetMacVrf, {.lenient = true}};
+
+static constexpr Fields kLockSdnConfig{field<&LockSdnConfig::allow_pending>().named("allow-pending")};
+constinit const RecordOf<LockSdnConfig> LockSdnConfig::record{kLockSdnConfig};
 static constexpr Fields kUnlockSdnConfig{field<&UnlockSdnConfig::force>(),
                                          field<&UnlockSdnConfig::lock_token>().named("lock-token")};
 constinit const RecordOf<UnlockSdnConfig> UnlockSdnConfig::record{kUnlockSdnConfig};
-
 static constexpr Fields kReloadSdn{field<&ReloadSdn::lock_token>().named("lock-token"),
                                    field<&ReloadSdn::release_lock>().named("release-lock")};
 constinit const RecordOf<ReloadSdn> ReloadSdn::record{kReloadSdn};
 
+static constexpr Fields kCreateSdnZone{
+    field<&CreateSdnZone::advertise_subnets>().named("advertise-subnets"),
+    field<&CreateSdnZone::bridge>(),
+    field<&CreateSdnZone::bridge_disable_mac_learning>().named("bridge-disable-mac-learning"),
+    members<&CreateSdnZone::controller, &CreateSdnZone::dhcp>,
+    field<&CreateSdnZone::disable_arp_nd_suppression>().named("disable-arp-nd-suppression"),
+    members<&CreateSdnZone::dns, &CreateSdnZone::dnszone>,
+    field<&CreateSdnZone::dp_id>().named("dp-id"),
+    field<&CreateSdnZone::exitnodes>(),
+    field<&CreateSdnZone::exitnodes_local_routing>().named("exitnodes-local-routing"),
+    field<&CreateSdnZone::exitnodes_primary>().named("exitnodes-primary"),
+    members<&CreateSdnZone::fabric, &CreateSdnZone::ipam>,
+    field<&CreateSdnZone::lock_token>().named("lock-token"),
+    members<&CreateSdnZone::mac, &CreateSdnZone::mtu, &CreateSdnZone::nodes, &CreateSdnZone::peers,
+            &CreateSdnZone::reversedns>,
+    field<&CreateSdnZone::rt_import>().named("rt-import"),
+    field<&CreateSdnZone::secondary_controllers>().named("secondary-controllers"),
+    members<&CreateSdnZone::tag, &CreateSdnZone::type>,
+    field<&CreateSdnZone::vlan_protocol>().named("vlan-protocol"),
+    field<&CreateSdnZone::vrf_vxlan>().named("vrf-vxlan"),
+    field<&CreateSdnZone::vxlan_port>().named("vxlan-port"),
+    field<&CreateSdnZone::zone>()};
+constinit const RecordOf<CreateSdnZone> CreateSdnZone::record{kCreateSdnZone};
+static constexpr Fields kCreateSdnVnet{field<&CreateSdnVnet::alias>(),
+                                       field<&CreateSdnVnet::isolate_ports>().named("isolate-ports"),
+                                       field<&CreateSdnVnet::lock_token>().named("lock-token"),
+                                       members<&CreateSdnVnet::tag, &CreateSdnVnet::type, &CreateSdnVnet::vlanaware,
+                                               &CreateSdnVnet::vnet, &CreateSdnVnet::zone>};
+constinit const RecordOf<CreateSdnVnet> CreateSdnVnet::record{kCreateSdnVnet};
 static constexpr Fields kCreateSdnController{
     field<&CreateSdnController::asn>(),
     field<&CreateSdnController::bgp_mode>().named("bgp-mode"),

@@ -4,6 +4,8 @@ import json
 import time
 from functools import partial
 
+from tests.simulated.firewall import create_firewalls, firewall_calls
+from tests.simulated.networks import Networks, network_calls
 from tests.simulated.remote import Json, Parameters, Refused, Remote, Task, calls
 
 GIB = 1 << 30
@@ -26,6 +28,8 @@ class Cluster(Remote):
         self.guests = {100 + at: self._guest(100 + at, nodes[at % len(nodes)]) for at in range(guests)}
         self.configs = {vmid: self._config(guest) for vmid, guest in self.guests.items()}
         self.snapshots: dict[int, list[dict]] = {}
+        self.firewalls = create_firewalls()
+        self.networks = Networks()
         self.options = {"allowed-tags": ["prod", "test", "web"], "keyboard": "en-us", "mac_prefix": "BC:24:11"}
         self._resources: Json | None = None
 
@@ -108,7 +112,7 @@ class Cluster(Remote):
         return {"config_digest": "0" * 40, "nodelist": nodes, "preferred_node": nodes[0]["name"],
                 "totem": {"cluster_name": self.name, "version": "2"}}
 
-    def networks(self, q: Parameters) -> list[dict]:
+    def interfaces(self, q: Parameters) -> list[dict]:
         self.check_node(q)
         networks = [{"iface": "eno1", "type": "eth", "method": "manual", "exists": 1, "active": 1, "priority": 2},
                     {"iface": "vmbr0", "type": "bridge", "method": "static", "cidr": "192.0.2.10/24", "active": 1,
@@ -240,7 +244,7 @@ class Cluster(Remote):
         if self._resources:
             self.prebuild()
 
-    calls = calls(Remote.common_calls | {
+    calls = calls(Remote.common_calls | firewall_calls | network_calls | {
         "GET cluster/config/join": join_info,
         "GET cluster/metrics/export": Remote.metrics,
         "GET cluster/nextid": lambda cluster, q: str(max(cluster.guests, default=99) + 1),
@@ -250,7 +254,7 @@ class Cluster(Remote):
         "GET nodes": node_index,
         "GET nodes/{node}/config": lambda cluster, q: {"description": "", "digest": "0" * 40},
         "GET nodes/{node}/lxc": lambda cluster, q: cluster.guest_list(q, "lxc"),
-        "GET nodes/{node}/network": networks,
+        "GET nodes/{node}/network": interfaces,
         "GET nodes/{node}/qemu": lambda cluster, q: cluster.guest_list(q, "qemu"),
         "GET nodes/{node}/status": node_status,
         "GET nodes/{node}/storage": lambda cluster, q: cluster.storages(q["node"]),
