@@ -23,9 +23,10 @@ std::shared_ptr<const Remotes> cached_remotes_config() {
   return cache.get(remotes_file.path, [] { return remotes_config().value; });
 }
 
-std::vector<Remote> configured_remotes() {
+std::vector<Remote> configured_remotes(std::optional<RemoteType> type) {
   std::vector<Remote> remotes;
-  for (const auto& [_, remote] : *cached_remotes_config()) remotes.push_back(remote);
+  for (const auto& [_, remote] : *cached_remotes_config())
+    if (remote.type == type.value_or(remote.type)) remotes.push_back(remote);
   return remotes;
 }
 

@@ -80,7 +80,8 @@ inline RemotesFile::Content remotes_config() { return remotes_file.read(); }
 // The same without its digest, for every request: read again only when the file has changed.
 std::shared_ptr<const Remotes> cached_remotes_config();
 
-std::vector<Remote> configured_remotes();  // in the order of their file
+// In the order of their file; with a type, only those of that type.
+std::vector<Remote> configured_remotes(std::optional<RemoteType> type = {});
 
 std::string remote_token(const Remote& remote, const ShadowFile& shadow = shadow_file);
 

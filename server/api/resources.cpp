@@ -213,13 +213,7 @@ struct GetLocationInfo {
 
 Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLocationInfo parameters,
                                                                            RpcEnvironment env) {
-  auto remotes = co_await async::blocking([=] {
-    std::vector<zek_config::Remote> visible;
-    server::Scope scope(env, parameters.view);
-    for (const auto& [id, remote] : zek_config::remotes_config().value)
-      if (scope.includes_remote(id)) visible.push_back(remote);
-    return visible;
-  });
+  auto remotes = co_await async::blocking([=] { return server::visible_remotes(server::Scope(env, parameters.view)); });
   auto found = co_await server::run_on_all_remotes(
       std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, std::string) {
         return server::get_remote_location_info(std::move(remote), static_cast<std::int64_t>(max_age));

@@ -282,7 +282,7 @@ void start_metric_collection() {
 
 Async<void> collect_all_metrics() {
   static bool is_first = true;
-  std::vector<Remote> remotes = co_await async::blocking(zek_config::configured_remotes);
+  std::vector<Remote> remotes = co_await async::blocking([] { return zek_config::configured_remotes(); });
   if (std::exchange(is_first, false)) {
     co_await collect_round(overdue(std::move(remotes)));
   } else {
@@ -300,7 +300,7 @@ Async<void> collect_all_metrics() {
 
 Async<void> trigger_metric_collection(std::optional<std::string> remote) {
   if (!collection) co_return;
-  std::vector<Remote> remotes = co_await async::blocking(zek_config::configured_remotes);
+  std::vector<Remote> remotes = co_await async::blocking([] { return zek_config::configured_remotes(); });
   if (remote) {
     const auto found = std::ranges::find(remotes, *remote, &Remote::id);
     if (found != remotes.end()) co_await collect(*found, sys::epoch_i64());

@@ -195,13 +195,11 @@ ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcE
     }
   }
   only_remotes_ = search_concerns_only_remotes(search_);
-  for (auto [id, remote] : zek_config::remotes_config().value) {
-    bool is_wanted = scope_.includes_remote(id) && search_.matches([&](const SearchTerm& term) {
-      return remote_type_admits_term(remote.type, term);
-    });
-    if (is_wanted && (!only_remotes_ || matches_remote(search_, remote, RemoteState::unknown)))
-      remotes_.push_back(std::move(remote));
-  }
+  remotes_ = visible_remotes(scope_);
+  std::erase_if(remotes_, [&](const Remote& remote) {
+    auto admits = [&](const SearchTerm& term) { return remote_type_admits_term(remote.type, term); };
+    return !search_.matches(admits) || (only_remotes_ && !matches_remote(search_, remote, RemoteState::unknown));
+  });
 }
 
 Async<std::shared_ptr<const ResourcePlan>> plan_resources(ResourceQuery query,

@@ -1,7 +1,5 @@
 #include "server/resources/scope.hpp"
 
-#include "access-control/privileges.hpp"
-
 namespace server {
 namespace {
 
@@ -53,25 +51,25 @@ ViewConfig load_view(std::string_view id) {
   return *view;
 }
 
-Scope::Scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view)
-    : users_(access_control::CachedUserInfo::load()), caller_(access_control::caller_of(caller)) {
+Scope::Scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view, std::uint64_t privileges)
+    : users_(access_control::CachedUserInfo::load()),
+      caller_(access_control::caller_of(caller)),
+      privileges_(privileges) {
   if (!view) return;
   users_->check_privs(caller_, std::array<std::string_view, 2>{"view", *view}, kResourceAudit);
   view_ = load_view(*view);
 }
 
 void Scope::require_any_resource() const {
-  if (users_ && !view_ &&
-      !users_->any_privs_below(caller_, std::array<std::string_view, 1>{"resource"}, kResourceAudit))
+  if (users_ && !view_ && !users_->any_privs_below(caller_, std::array<std::string_view, 1>{"resource"}, privileges_))
     throw Error::http(403, "user has no access to resources");
 }
 
 bool Scope::includes_remote(std::string_view remote) const {
   if (!view_) {
     if (!users_) return true;
-    std::uint64_t privileges =
-        users_->lookup_privs_details(caller_, std::array{std::string_view("resource"), remote}).held;
-    return (privileges & kResourceAudit) != 0;
+    return (users_->lookup_privs_details(caller_, std::array{std::string_view("resource"), remote}).held &
+            privileges_) != 0;
   }
   if (names(view_->exclude, remote)) return false;
   return view_->include_all.value_or(false) || names(view_->include, remote) ||
@@ -91,6 +89,15 @@ bool Scope::includes_node(std::string_view remote, std::string_view node) const 
 bool Scope::selects_remote(std::string_view remote) const {
   return !view_ ||
          ((view_->include_all.value_or(false) || names(view_->include, remote)) && !names(view_->exclude, remote));
+}
+
+std::vector<zek_config::Remote> visible_remotes(const Scope& scope, const RemoteFilter& filter) {
+  auto remotes = zek_config::configured_remotes(filter.type);
+  std::erase_if(remotes, [&](const zek_config::Remote& remote) {
+    return (filter.ids && std::ranges::find(*filter.ids, remote.id) == filter.ids->end()) ||
+           !scope.includes_remote(remote.id);
+  });
+  return remotes;
 }
 
 }  // namespace server

@@ -1,8 +1,10 @@
 // What one caller may see of the fleet: what its privileges allow, or what a view selects.
 #pragma once
+#include "access-control/privileges.hpp"
 #include "access-control/user_info.hpp"
 #include "router/environment.hpp"
 #include "zek-api-types/resources.hpp"
+#include "zek-config/remotes.hpp"
 #include "zek-config/views.hpp"
 
 namespace server {
@@ -13,9 +15,10 @@ class Scope {
  public:
   Scope() = default;  // the system itself sees everything
 
-  // A view takes the place of the privileges on the remotes. Throws where there is no such view or the caller may not
-  // use it. This reads files.
-  Scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view);
+  // One of the privileges is enough. A view takes their place; this throws where there is no such view or the caller
+  // may not use it. This reads files.
+  Scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view,
+        std::uint64_t privileges = access_control::kResourceAudit);
 
   // Without a view: whether there can be anything at all. Throws 403 where there can't.
   void require_any_resource() const;
@@ -29,7 +32,20 @@ class Scope {
  private:
   std::shared_ptr<const access_control::CachedUserInfo> users_;
   identity::Authid caller_;
+  std::uint64_t privileges_ = 0;
   std::optional<zek_config::ViewConfig> view_;
 };
+
+struct RemoteFilter {
+  std::optional<zek::RemoteType> type = {};
+  std::optional<std::vector<std::string>> ids = {};  // unknown ones are passed over
+};
+
+// The configured remotes that may have something to show, in the order of their file:
+//
+//   Scope scope(env, {});
+//   scope.require_any_resource();
+//   auto clusters = visible_remotes(scope, {.type = zek::RemoteType::vxq});
+std::vector<zek_config::Remote> visible_remotes(const Scope& scope, const RemoteFilter& filter = {});
 
 }  // namespace server

@@ -51,8 +51,7 @@ dqz::DqzClient connect(const AtServer& at) { return dqz::DqzClient(server::conne
 
 std::vector<AtServer> list_servers(NoParameters, RpcEnvironment) {
   std::vector<AtServer> servers;
-  for (auto& remote : zek_config::configured_remotes())
-    if (remote.type == zek::RemoteType::dqz) servers.push_back({std::move(remote.id)});
+  for (auto& remote : zek_config::configured_remotes(zek::RemoteType::dqz)) servers.push_back({std::move(remote.id)});
   return servers;
 }
 

@@ -118,28 +118,19 @@ TaskStatistics get_remote_task_statistics(SelectTasks selection, RpcEnvironment 
 }
 
 std::vector<Remote> select_remotes(const std::optional<std::vector<std::string>>& wanted, const RpcEnvironment& env) {
-  const auto remotes = zek_config::remotes_config().value;
-  const auto users = access_control::CachedUserInfo::load();
-  const auto caller = access_control::caller_of(env);
-  const auto may_modify = [&](std::string_view id) {
-    const std::array<std::string_view, 2> path{"resource", id};
-    return (users->lookup_privs_details(caller, path).held & access_control::kResourceModify) != 0;
-  };
-
-  std::vector<Remote> selected;
-  if (wanted) {
-    for (const std::string& id : *wanted) {
-      if (!may_modify(id)) throw Error::http(403, "user has no access to this remote");
-      const Remote* remote = remotes.find(id);
-      if (!remote) throw Error::http(404, "remote does not exist");
-      selected.push_back(*remote);
-    }
-    return selected;
+  const server::Scope scope(env, {}, access_control::kResourceModify);
+  if (!wanted) {
+    scope.require_any_resource();
+    return server::visible_remotes(scope);
   }
-  if (!users->any_privs_below(caller, std::array<std::string_view, 1>{"resource"}, access_control::kResourceModify))
-    throw Error::http(403, "user has no access to resources");
-  for (const auto& [id, remote] : remotes)
-    if (may_modify(id)) selected.push_back(remote);
+  const auto remotes = zek_config::cached_remotes_config();
+  std::vector<Remote> selected;
+  for (const std::string& id : *wanted) {
+    if (!scope.includes_remote(id)) throw Error::http(403, "user has no access to this remote");
+    const Remote* remote = remotes->find(id);
+    if (!remote) throw Error::http(404, "remote does not exist");
+    selected.push_back(*remote);
+  }
   return selected;
 }
 

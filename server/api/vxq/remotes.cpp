@@ -32,8 +32,7 @@ struct ListResources : InCluster {
 
 std::vector<InCluster> list_clusters(NoParameters, RpcEnvironment) {
   std::vector<InCluster> clusters;
-  for (auto& remote : zek_config::configured_remotes())
-    if (remote.type == zek::RemoteType::vxq) clusters.push_back({std::move(remote.id)});
+  for (auto& remote : zek_config::configured_remotes(zek::RemoteType::vxq)) clusters.push_back({std::move(remote.id)});
   return clusters;
 }
 
