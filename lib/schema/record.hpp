@@ -160,9 +160,10 @@ constexpr auto field(Kind schema) {
 using IndexedTexts = std::map<std::uint16_t, std::string>;
 
 template <auto Member>
-constexpr auto family(std::uint16_t size, std::string_view description = {}) {
+constexpr auto family(std::uint16_t size, std::string_view description = {}, StringSchema element = {}) {
   static_assert(std::same_as<typename MemberOf<decltype(Member)>::type, IndexedTexts>);
-  auto out = bare_field<Member>(ValueCodec<std::string>::schema(description));
+  element.description = description;
+  auto out = bare_field<Member>(Schema{element});
   out.presence = Presence::optional;
   out.role = Role::family;
   out.family_size = size;

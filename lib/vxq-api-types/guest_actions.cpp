@@ -38,6 +38,30 @@ static constexpr Fields kShutdownLxcGuest{field<&ShutdownLxcGuest::force_stop>()
                                           field<&ShutdownLxcGuest::timeout>()};
 constinit const RecordOf<ShutdownLxcGuest> ShutdownLxcGuest::record{kShutdownLxcGuest};
 
+static constexpr Fields kLxcResize{members<&LxcResize::digest, &LxcResize::disk, &LxcResize::size>};
+constinit const RecordOf<LxcResize> LxcResize::record{kLxcResize};
+
+static constexpr Fields kQemuResize{kLxcResize, field<&QemuResize::skiplock>()};
+constinit const RecordOf<QemuResize> QemuResize::record{kQemuResize};
+
+static constexpr Fields kQemuMoveDisk{
+    field<&QemuMoveDisk::bwlimit>(),
+    field<&QemuMoveDisk::remove>().named("delete"),
+    members<&QemuMoveDisk::digest, &QemuMoveDisk::disk, &QemuMoveDisk::format, &QemuMoveDisk::storage>,
+    field<&QemuMoveDisk::target_digest>().named("target-digest"),
+    field<&QemuMoveDisk::target_disk>().named("target-disk"),
+    field<&QemuMoveDisk::target_vmid>().named("target-vmid")};
+constinit const RecordOf<QemuMoveDisk> QemuMoveDisk::record{kQemuMoveDisk};
+
+static constexpr Fields kMoveLxcVolume{field<&MoveLxcVolume::bwlimit>(),
+                                       field<&MoveLxcVolume::remove>().named("delete"),
+                                       members<&MoveLxcVolume::digest, &MoveLxcVolume::storage>,
+                                       field<&MoveLxcVolume::target_digest>().named("target-digest"),
+                                       field<&MoveLxcVolume::target_vmid>().named("target-vmid"),
+                                       field<&MoveLxcVolume::target_volume>().named("target-volume"),
+                                       field<&MoveLxcVolume::volume>()};
+constinit const RecordOf<MoveLxcVolume> MoveLxcVolume::record{kMoveLxcVolume};
+
 static constexpr Fields kCreateLxcSnapshot{members<&CreateLxcSnapshot::description, &CreateLxcSnapshot::snapname>};
 constinit const RecordOf<CreateLxcSnapshot> CreateLxcSnapshot::record{kCreateLxcSnapshot};
 

@@ -58,6 +58,43 @@ struct ShutdownLxcGuest {
   static const schema::RecordOf<ShutdownLxcGuest> record;
 };
 
+// Disks and volumes are named as in the guest's configuration: scsi0, mp3, rootfs.
+struct LxcResize {
+  std::optional<std::string> digest;
+  std::string disk, size;
+
+  static const schema::RecordOf<LxcResize> record;
+};
+
+struct QemuResize : LxcResize {
+  std::optional<bool> skiplock;
+
+  static const schema::RecordOf<QemuResize> record;
+};
+
+struct QemuMoveDisk {
+  std::optional<std::uint64_t> bwlimit;
+  std::optional<bool> remove;
+  std::optional<std::string> digest;
+  std::string disk;
+  std::optional<QemuMoveDiskFormat> format;
+  std::optional<std::string> storage, target_digest, target_disk;
+  std::optional<std::uint32_t> target_vmid;
+
+  static const schema::RecordOf<QemuMoveDisk> record;
+};
+
+struct MoveLxcVolume {
+  std::optional<double> bwlimit;
+  std::optional<bool> remove;
+  std::optional<std::string> digest, storage, target_digest;
+  std::optional<std::uint32_t> target_vmid;
+  std::optional<std::string> target_volume;
+  std::string volume;
+
+  static const schema::RecordOf<MoveLxcVolume> record;
+};
+
 struct CreateLxcSnapshot {
   std::optional<std::string> description;
   std::string snapname;

@@ -65,3 +65,14 @@ constinit const RecordOf<LxcEntry> LxcEntry::record{kLxcEntry, {.lenient = true}
 
 static constexpr Fields kLxcStatus{kLxcEntry, field<&LxcStatus::ha>("HA manager service status.")};
 constinit const RecordOf<LxcStatus> LxcStatus::record{kLxcStatus, {.lenient = true}};
+
+static constexpr Fields kLxcSnapshot{
+    field<&LxcSnapshot::description>("Snapshot description."),
+    field<&LxcSnapshot::name>("Snapshot identifier. Value 'current' identifies the current VM."),
+    field<&LxcSnapshot::parent>("Parent snapshot identifier."),
+    field<&LxcSnapshot::snaptime>("Snapshot creation time")};
+constinit const RecordOf<LxcSnapshot> LxcSnapshot::record{kLxcSnapshot, {.lenient = true}};
+
+static constexpr Fields kQemuSnapshot{
+    kLxcSnapshot, field<&QemuSnapshot::vmstate>("Snapshot includes RAM.", BooleanSchema{.default_value = false})};
+constinit const RecordOf<QemuSnapshot> QemuSnapshot::record{kQemuSnapshot, {.lenient = true}};

@@ -1,4 +1,5 @@
-// Virtual machines and containers of hypervisor clusters: as they are listed, and their current status.
+// Virtual machines and containers of hypervisor clusters: as they are listed, their current status and their
+// snapshots.
 #pragma once
 #include "vxq-api-types/enumerations.hpp"
 
@@ -49,6 +50,20 @@ struct LxcStatus : LxcEntry {
   JsonValue ha;
 
   static const schema::RecordOf<LxcStatus> record;
+};
+
+struct LxcSnapshot {
+  std::string description, name;  // "current" is no snapshot, but the guest as it is
+  std::optional<std::string> parent;
+  std::optional<std::int64_t> snaptime;
+
+  static const schema::RecordOf<LxcSnapshot> record;
+};
+
+struct QemuSnapshot : LxcSnapshot {
+  std::optional<bool> vmstate;
+
+  static const schema::RecordOf<QemuSnapshot> record;
 };
 
 }  // namespace vxq
