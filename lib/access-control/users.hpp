@@ -22,6 +22,7 @@ struct User {
   std::optional<bool> enable;          // unless set to false
   std::optional<std::int64_t> expire;  // 0 is never
   std::optional<std::string> firstname, lastname, email;
+  bool operator==(const User&) const = default;
 
   static constexpr schema::StringSchema kName{
       .min_length = 1, .max_length = 64, .format = &schema::single_line_pattern};

@@ -55,7 +55,7 @@ using Clock = std::chrono::steady_clock;
 Async<Ended> side_by_side(std::vector<Async<void>> members, Until until,
                           Clock::time_point end = Clock::time_point::max());
 
-enum class Pool { kBlocking, kComputing, kPasswords };
+enum class Pool { kBlocking, kComputing, kPasswords, kServers };
 Async<void> run_on(Pool pool, std::move_only_function<void()> job);
 
 void run(Async<void> main);
@@ -114,6 +114,13 @@ Async<std::invoke_result_t<F>> computing(F f) {
 template <class F>
 Async<std::invoke_result_t<F>> checking_password(F f) {
   return detail::on_pool(detail::Pool::kPasswords, std::move(f));
+}
+
+// The same for questions that block until another machine answers. Some threads of their own wait for those that are
+// silent, and nobody else does.
+template <class F>
+Async<std::invoke_result_t<F>> asking_server(F f) {
+  return detail::on_pool(detail::Pool::kServers, std::move(f));
 }
 
 // Runs the members side by side on the caller's loop: a value or an error for each. None outlives the call; they are

@@ -44,10 +44,11 @@ void ThreadPool::finish() {
 }
 
 // Never destroyed: a thread of the program may still post while it exits.
-static std::array<ThreadPool, 3>& pools() {
+static std::array<ThreadPool, 4>& pools() {
   static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
-  static auto& all = *new std::array<ThreadPool, 3>{ThreadPool(256), ThreadPool(processors),
-                                                    ThreadPool(std::clamp<std::size_t>(processors / 2, 1, 8))};
+  static auto& all =
+      *new std::array<ThreadPool, 4>{ThreadPool(256), ThreadPool(processors),
+                                     ThreadPool(std::clamp<std::size_t>(processors / 2, 1, 8)), ThreadPool(64)};
   return all;
 }
 

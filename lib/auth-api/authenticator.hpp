@@ -11,11 +11,14 @@ namespace auth_api {
 using schema::Secret;
 using ClientIp = std::optional<std::string>;
 
-// Users are named without their realm. All this may block for as long as a directory takes to answer, so coroutines
-// call it within async::blocking().
+// Users are named without their realm. All this blocks: coroutines check passwords within async::checking_password(),
+// or within async::asking_server() where that is needed.
 class Authenticator {
  public:
   virtual ~Authenticator() = default;
+
+  // Whether a password is checked by another machine, which may be silent for long.
+  virtual bool asks_server() const { return false; }
 
   virtual void authenticate_user(const std::string& user, const Secret& password, const ClientIp& client) = 0;
   virtual void store_password(const std::string& user, const Secret& password, const ClientIp& client) = 0;

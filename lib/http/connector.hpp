@@ -6,9 +6,6 @@
 
 namespace http {
 
-// `options` must outlive the handshake.
-Tls prepare_tls(const TlsOptions& options, const std::string& host);
-
 Async<Socket::Handle> connect_to(boost::asio::generic::stream_protocol::endpoint endpoint);
 
 struct Server {

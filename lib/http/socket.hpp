@@ -6,6 +6,7 @@
 #include <openssl/ssl.h>
 
 #include "http/message.hpp"
+#include "http/tls_client.hpp"
 
 namespace http {
 
@@ -23,11 +24,6 @@ class Watched : public boost::intrusive::list_base_hook<boost::intrusive::link_m
   virtual Clock::time_point idle_since() const = 0;  // in the future while it isn't
   virtual void give_up() = 0;
 };
-
-struct FreeSsl {
-  void operator()(SSL* tls) const { SSL_free(tls); }
-};
-using Tls = std::unique_ptr<SSL, FreeSsl>;
 
 // What OpenSSL says about its last failure on this thread.
 std::string take_tls_error();

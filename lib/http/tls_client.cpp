@@ -79,6 +79,8 @@ std::string Fingerprint::to_string() const {
   return text;
 }
 
+void FreeSsl::operator()(SSL* tls) const { SSL_free(tls); }
+
 Tls prepare_tls(const TlsOptions& options, const std::string& host) {
   Tls tls(SSL_new(shared_context()));
   if (!tls) throw Error("{}", take_tls_error());

@@ -1,6 +1,8 @@
 // The client's side of TLS: which certificates it takes from a server.
 #pragma once
 #include <functional>
+#include <memory>
+#include <openssl/types.h>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,5 +32,13 @@ struct TlsOptions {
   // that would otherwise be refused.
   std::function<void(std::string pem)> probe;
 };
+
+struct FreeSsl {
+  void operator()(SSL* tls) const;
+};
+using Tls = std::unique_ptr<SSL, FreeSsl>;
+
+// The client's side of a new connection to this host. `options` must outlive the handshake.
+Tls prepare_tls(const TlsOptions& options, const std::string& host);
 
 }  // namespace http

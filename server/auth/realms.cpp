@@ -1,6 +1,7 @@
 #include "server/auth/realms.hpp"
 
 #include "http/address.hpp"
+#include "server/auth/ldap.hpp"
 
 namespace auth {
 namespace {
@@ -9,19 +10,54 @@ using auth_api::ClientIp;
 using auth_api::Secret;
 using zek::RealmType;
 
-constexpr auto kSections = section_config::section_config<Realm>({{"openid", "realm"}});
+constexpr auto kSections =
+    section_config::section_config<Realm>({{"openid", "realm"}, {"ldap", "realm"}, {"ad", "realm"}});
 
-class OpenIdAuthenticator : public auth_api::Authenticator {
+// For realms whose users change their passwords elsewhere.
+class ForeignAuthenticator : public auth_api::Authenticator {
+ public:
+  explicit ForeignAuthenticator(std::string_view kind) : kind_(kind) {}
+
   void authenticate_user(const std::string&, const Secret&, const ClientIp&) override {
-    throw Error::http(501, "password authentication is not implemented for OpenID realms");
+    throw Error::http(501, "password authentication is not implemented for {} realms", kind_);
   }
   void store_password(const std::string&, const Secret&, const ClientIp&) override {
-    throw Error::http(501, "storing passwords is not implemented for OpenID realms");
+    throw Error::http(501, "storing passwords is not implemented for {} realms", kind_);
   }
   void remove_password(const std::string&) override {
-    throw Error::http(501, "removing passwords is not implemented for OpenID realms");
+    throw Error::http(501, "removing passwords is not implemented for {} realms", kind_);
   }
+
+ private:
+  const std::string_view kind_;
 };
+
+class DirectoryAuthenticator : public ForeignAuthenticator {
+ public:
+  DirectoryAuthenticator(std::string_view kind, std::string realm, directory::LdapConnectionSettings settings)
+      : ForeignAuthenticator(kind), realm_(std::move(realm)), settings_(std::move(settings)) {}
+
+  bool asks_server() const override { return true; }
+  void authenticate_user(const std::string& user, const Secret& password, const ClientIp&) override {
+    settings_.bind_password = get_bind_password(realm_);
+    directory::authenticate_user(settings_, user, password);
+  }
+
+ private:
+  const std::string realm_;
+  directory::LdapConnectionSettings settings_;
+};
+
+std::unique_ptr<auth_api::Authenticator> authenticator(const zek::OpenIdRealmConfig&) {
+  return std::make_unique<ForeignAuthenticator>("OpenID");
+}
+std::unique_ptr<auth_api::Authenticator> authenticator(const zek::LdapRealmConfig& realm) {
+  return std::make_unique<DirectoryAuthenticator>("LDAP", realm.realm, directory::connection_settings(realm));
+}
+std::unique_ptr<auth_api::Authenticator> authenticator(const zek::AdRealmConfig& realm) {
+  return std::make_unique<DirectoryAuthenticator>("Active Directory", realm.realm,
+                                                  directory::connection_settings(realm));
+}
 
 }  // namespace
 
@@ -42,8 +78,9 @@ void clear_default_realm(Realms& realms) {
 std::unique_ptr<auth_api::Authenticator> lookup_authenticator(std::string_view realm) {
   if (realm == "pam") return auth_api::pam_authenticator();
   if (realm == "zek") return auth_api::password_authenticator();
-  Realms realms = domains_config.read().value;
-  if (realms.find<zek::OpenIdRealmConfig>(realm)) return std::make_unique<OpenIdAuthenticator>();
+  const Realms realms = domains_config.read().value;
+  if (const Realm* found = realms.find(realm))
+    return std::visit([](const auto& config) { return authenticator(config); }, *found);
   throw Error("unknown realm {}", realm);
 }
 

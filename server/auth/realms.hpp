@@ -4,12 +4,12 @@
 #include "config/config_file.hpp"
 #include "identity/userid.hpp"
 #include "router/environment.hpp"
-#include "zek-api-types/realms.hpp"
+#include "zek-api-types/directory_realms.hpp"
 
 namespace auth {
 
 // A new kind of realm gets its record here, its word in kSections and its backend in lookup_authenticator().
-using Realm = std::variant<zek::OpenIdRealmConfig>;
+using Realm = std::variant<zek::OpenIdRealmConfig, zek::LdapRealmConfig, zek::AdRealmConfig>;
 using Realms = section_config::SectionConfigData<Realm>;
 extern const config::ConfigFile<Realms> domains_config;
 

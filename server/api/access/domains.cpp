@@ -2,8 +2,7 @@
 #include "server/api/access/domains.hpp"
 
 #include "access-control/user_info.hpp"
-#include "server/auth/realm_sync.hpp"
-#include "server/auth/realms.hpp"
+#include "server/auth/ldap.hpp"
 
 using namespace router;
 using namespace schema;
@@ -17,15 +16,8 @@ using zek::RealmType;
 struct SyncRealm {
   std::string realm;
   bool dry_run = false;
-  std::optional<std::string> remove_vanished;
+  std::optional<zek::RemoveVanishedList> remove_vanished;
   std::optional<bool> enable_new;
-
-  static constexpr EnumValueEntry kWhat[]{{"acl", "Delete ACLs for vanished users"},
-                                          {"entry", "Remove vanished users"},
-                                          {"properties", "Remove vanished properties from users (e.g. email)"}};
-  static constexpr Schema kOption{
-      StringSchema{.description = "remove-vanished options", .format = std::span<const EnumValueEntry>(kWhat)}};
-  static constexpr Schema kOptions{ArraySchema{"Array of remove-vanished options", &kOption, 1, {}}};
 
   static constexpr RecordOptions options{.description = "Synchronize users of a given realm"};
   static constexpr auto fields() {
@@ -34,14 +26,7 @@ struct SyncRealm {
         field<&SyncRealm::dry_run>("If set, do not create/delete anything", BooleanSchema{.default_value = false})
             .named("dry-run")
             .defaulted(),
-        field<&SyncRealm::remove_vanished>(
-            "A semicolon-separated list of things to remove when they or the user vanishes during user "
-            "synchronization. The following values are possible: ``entry`` removes the user when not returned from the "
-            "sync; ``properties`` removes any  properties on existing user that do not appear in the source. ``acl`` "
-            "removes "
-            "ACLs when the user is not returned from the sync.",
-            StringSchema{.format = PropertyStringFormat{&kOptions}})
-            .named("remove-vanished"),
+        field<&SyncRealm::remove_vanished>(zek::kRemoveVanished).named("remove-vanished"),
         field<&SyncRealm::enable_new>("Enable newly synced users immediately").named("enable-new")};
   }
 };
@@ -70,8 +55,7 @@ std::string sync_realm(SyncRealm parameters, RpcEnvironment env) {
     return auth::start_realm_sync({.realm = parameters.realm,
                                    .type = auth::type_of(*realm),
                                    .dry_run = parameters.dry_run,
-                                   .remove_vanished = parameters.remove_vanished,
-                                   .enable_new = parameters.enable_new},
+                                   .options = {parameters.remove_vanished, parameters.enable_new}},
                                   caller);
   } catch (const std::exception&) {
     throw Error("unable to start realm sync job on realm {} - {}", parameters.realm, chain(std::current_exception()));

@@ -90,18 +90,24 @@ void check_second_factor_step(const CreateTicket& login) {
   tfa::verify_response(login.username, data.substr(auth_api::kSecondFactorMark.size()), login.password->reveal());
 }
 
+using Realm = std::shared_ptr<auth_api::Authenticator>;
+
+// Null for users who may not log in.
+Realm realm_of(const Userid& user) {
+  if (!is_active(user)) return nullptr;
+  try {
+    return auth::lookup_authenticator(user.realm());
+  } catch (const Error&) {
+    throw identity::unknown_realm_error(user);
+  }
+}
+
 // Nobody learns from the time it takes which users exist and are active: their PAM accounts may not be touched, but a
 // hash is computed for all.
-void check_password(const CreateTicket& login, const auth_api::ClientIp& client) {
-  if (!is_active(login.username)) {
+void check_password(const CreateTicket& login, const Realm& realm, const auth_api::ClientIp& client) {
+  if (!realm) {
     sys::hash_password_yescrypt(login.password->reveal());
     throw Error("user account disabled or expired.");
-  }
-  std::unique_ptr<auth_api::Authenticator> realm;
-  try {
-    realm = auth::lookup_authenticator(login.username.realm());
-  } catch (const Error&) {
-    throw identity::unknown_realm_error(login.username);
   }
   realm->authenticate_user(std::string(login.username.name()), *login.password, client);
 }
@@ -120,7 +126,9 @@ std::optional<Outcome> check_without_password(const CreateTicket& login, bool ac
 Async<Outcome> check_login(CreateTicket login, auth_api::ClientIp client, bool accepts_tickets) {
   if (const auto outcome = co_await async::blocking([=] { return check_without_password(login, accepts_tickets); }))
     co_return *outcome;
-  co_await async::checking_password([=] { check_password(login, client); });
+  const Realm realm = co_await async::blocking([=] { return realm_of(login.username); });
+  const auto check = [=] { check_password(login, realm, client); };
+  co_await (realm && realm->asks_server() ? async::asking_server(check) : async::checking_password(check));
   co_return Outcome{.challenge =
                         co_await async::blocking([=] { return tfa::authentication_challenge(login.username); })};
 }

@@ -1,0 +1,134 @@
+#include "ldap/client.hpp"
+
+#include "text/base64.hpp"
+
+namespace directory {
+namespace {
+
+LdapConnectionSettings shared_settings(const zek::DirectoryRealm& realm) {
+  LdapConnectionSettings settings{.servers = {realm.server1},
+                                  .port = realm.port,
+                                  .mode = realm.mode.value_or(LdapConnectionType::ldap),
+                                  .verify = realm.verify.value_or(false),
+                                  .capath = realm.capath,
+                                  .bind_dn = realm.bind_dn};
+  if (realm.server2) settings.servers.push_back(*realm.server2);
+  return settings;
+}
+
+// When none answers, it is the last one's failure that counts.
+Connection connect(const LdapConnectionSettings& settings) {
+  for (std::size_t i = 0; i + 1 < settings.servers.size(); ++i) {
+    try {
+      return Connection(settings, settings.servers[i]);
+    } catch (const std::exception&) {
+      continue;
+    }
+  }
+  return Connection(settings, settings.servers.back());
+}
+
+// As the account that the realm has for searches, if it has one.
+void bind_for_search(Connection& connection, const LdapConnectionSettings& settings) {
+  if (!settings.bind_dn) return;
+  if (!settings.bind_password) throw Error("Missing bind password for {}", *settings.bind_dn);
+  connection.bind(*settings.bind_dn, *settings.bind_password);
+}
+
+// What would mean something in a filter is written as its hexadecimal code.
+std::string escape_value(std::string_view value) {
+  std::string out;
+  for (const char c : value) {
+    if (std::string_view("*()\\\0", 5).contains(c))
+      out += "\\" + text::to_hex({&c, 1});
+    else
+      out += c;
+  }
+  return out;
+}
+
+std::string find_user_dn(const LdapConnectionSettings& settings, const std::string& user) {
+  Connection connection = connect(settings);
+  bind_for_search(connection, settings);
+  const auto found = connection.search({.base = settings.base_dn,
+                                        .filter = fmt::format("(&({}={}))", settings.user_attr, escape_value(user)),
+                                        .attributes = {"dn"}});
+  if (found.size() > 1) throw Error("found multiple users with attribute `{}={}`", settings.user_attr, user);
+  if (found.empty()) throw Error("user not found");
+  return found.front().dn;
+}
+
+std::string any_of(const std::vector<std::string>& conditions) {
+  return fmt::format("(|{})", fmt::join(conditions, ""));
+}
+
+}  // namespace
+
+LdapConnectionSettings connection_settings(const zek::LdapRealmConfig& realm) {
+  LdapConnectionSettings settings = shared_settings(realm);
+  settings.base_dn = realm.base_dn;
+  settings.user_attr = realm.user_attr;
+  return settings;
+}
+
+LdapConnectionSettings connection_settings(const zek::AdRealmConfig& realm) {
+  LdapConnectionSettings settings = shared_settings(realm);
+  settings.base_dn = realm.base_dn.value_or("");
+  settings.user_attr = "sAMAccountName";
+  return settings;
+}
+
+void check_connection(const LdapConnectionSettings& settings) {
+  Connection connection = connect(settings);
+  try {
+    bind_for_search(connection, settings);
+  } catch (const Refusal&) {
+    throw with_context("LDAP bind failed, bind_dn or password could be incorrect");
+  }
+  try {
+    connection.search({.base = settings.base_dn, .whole_subtree = false, .attributes = {"*"}});
+  } catch (const Refusal&) {
+    throw with_context("Could not search LDAP realm, base_dn could be incorrect");
+  }
+}
+
+std::string discover_base_dn(const LdapConnectionSettings& settings) {
+  static const std::string kAttribute = "defaultNamingContext";
+  std::vector<DirectoryEntry> found;
+  const std::vector<std::string>* contexts = nullptr;
+  try {
+    found = connect(settings).search({.whole_subtree = false, .attributes = {kAttribute}});
+    if (found.size() > 1) throw Error("found multiple root DSEs with attribute '{}'", kAttribute);
+    if (!found.empty()) contexts = found.front().values_of(kAttribute);
+    if (!contexts) throw Error("failed to retrieve root DSE attribute '{}'", kAttribute);
+  } catch (const std::exception& error) {
+    throw Error("failed to determine base_dn: {}", error.what());
+  }
+  if (contexts->empty()) throw Error("server did not provide `{}`", kAttribute);
+  return contexts->front();
+}
+
+// Directories take an empty password for an anonymous caller and let him in.
+void authenticate_user(const LdapConnectionSettings& settings, const std::string& user, const Secret& password) {
+  if (password.reveal().empty()) throw Error("the password is empty");
+  const std::string dn = find_user_dn(settings, user);
+  connect(settings).bind(dn, password);
+}
+
+std::string build_entry_search_filter(const UserSearch& search) {
+  std::vector<std::string> attributes, classes;
+  for (const auto& name : search.attributes) attributes.push_back(fmt::format("({}=*)", name));
+  for (const auto& name : search.user_classes) classes.push_back(fmt::format("(objectclass={})", name));
+  std::string filter = search.filter.value_or("");
+  if (!filter.empty() && !filter.starts_with('(') && !filter.ends_with(')')) filter = "(" + filter + ")";
+  return fmt::format("(&{}{}{})", filter, any_of(attributes), any_of(classes));
+}
+
+std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search) {
+  Connection connection = connect(settings);
+  bind_for_search(connection, settings);
+  return connection.search(
+      {.base = settings.base_dn, .filter = build_entry_search_filter(search), .attributes = search.attributes});
+}
+
+}  // namespace directory

@@ -1,0 +1,29 @@
+// What the console asks the directory of a realm. Every question opens connections of its own, to the first of the
+// realm's servers that answers. All this blocks: 5 s for a connection, a minute for an answer.
+#pragma once
+#include "ldap/connection.hpp"
+
+namespace directory {
+
+// Without the bind password, which is kept apart from the realm.
+LdapConnectionSettings connection_settings(const zek::LdapRealmConfig& realm);
+LdapConnectionSettings connection_settings(const zek::AdRealmConfig& realm);
+
+// Throws what is wrong with new settings.
+void check_connection(const LdapConnectionSettings& settings);
+
+// The base DN that an Active Directory server has by itself.
+std::string discover_base_dn(const LdapConnectionSettings& settings);
+
+// Throws unless it is the password of exactly one user with that name.
+void authenticate_user(const LdapConnectionSettings& settings, const std::string& user, const Secret& password);
+
+struct UserSearch {
+  std::vector<std::string> attributes;    // an entry needs one of them
+  std::vector<std::string> user_classes;  // and is of one of these classes
+  std::optional<std::string> filter;
+};
+std::string build_entry_search_filter(const UserSearch& search);
+std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search);
+
+}  // namespace directory

@@ -1,0 +1,113 @@
+#include <gmock/gmock.h>
+
+#include "ldap/sync.hpp"
+#include "text/testing.hpp"
+
+using access_control::AclTree;
+using access_control::user_config;
+using access_control::UserConfig;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using zek::RemoveVanished;
+
+namespace directory {
+namespace {
+
+constexpr std::string_view kRoot = "user: root@pam\n\tcomment Superuser\n\n";
+constexpr std::string_view kBefore = R"(user: ann@corp
+	comment for years
+	lastname Old
+
+user: gone@corp
+	enable false
+
+user: gone@other
+
+token: gone@corp!script
+
+)";
+constexpr std::string_view kAcl = "acl:1:/:ann@corp,gone@corp,gone@corp!script:Auditor\n";
+
+// As servers answer: with names in their own spelling.
+const std::vector<DirectoryEntry> kEntries{
+    {.dn = "uid=ann", .attributes = {{"uid", {"ann", "second"}}, {"mail", {"ann@example.com"}}, {"sn", {}}}},
+    {.dn = "uid=new", .attributes = {{"uid", {"new"}}, {"mail", {"x"}}, {"sn", {"New"}}}}};
+
+UserSyncJob job_with(std::optional<std::string> defaults, const SyncRequestOptions& options = {}) {
+  zek::LdapRealmConfig realm;
+  realm.realm = "corp";
+  realm.user_attr = "UID";
+  realm.sync_attributes = "email=Mail,lastname=sn";
+  realm.sync_defaults_options = std::move(defaults);
+  return build_sync_job(realm, connection_settings(realm), options);
+}
+
+TEST(UserSync, FollowsItsOptions) {
+  struct Case {
+    std::optional<std::string> defaults;
+    SyncRequestOptions options;
+    std::string users, acl;
+    std::vector<std::string> tokens;
+  };
+  const std::string gone = "user: gone@corp\n\tenable false\n\n";
+  const std::string others = "user: gone@other\n\ntoken: gone@corp!script\n\n";
+  const auto ann = [](std::string_view rest) {
+    return fmt::format("user: ann@corp\n\tcomment for years\n\temail ann@example.com\n\tenable true\n\texpire 0\n{}\n",
+                       rest);
+  };
+  const auto fresh = [](bool enabled) {
+    return fmt::format("user: new@corp\n\tenable {}\n\texpire 0\n\tlastname New\n", enabled);
+  };
+  const std::string old_name = "\tlastname Old\n", all(kAcl), without_gone = "acl:1:/:ann@corp:Auditor\n";
+  const Case cases[] = {
+      {{}, {}, ann(old_name) + gone + others + std::string(kRoot) + fresh(true), all, {}},
+      {"remove-vanished=properties;acl", {}, ann("") + gone + others + std::string(kRoot) + fresh(true), all, {}},
+      {"enable-new=0,remove-vanished=acl;entry",
+       {},
+       ann(old_name) + "user: gone@other\n\n" + std::string(kRoot) + fresh(false),
+       without_gone,
+       {"gone@corp!script"}},
+      {"enable-new=0,remove-vanished=acl;entry;properties",
+       {zek::RemoveVanishedList{{RemoveVanished::entry}}, true},
+       ann(old_name) + "user: gone@other\n\n" + std::string(kRoot) + fresh(true),
+       all,
+       {"gone@corp!script"}},
+  };
+  for (const Case& c : cases) {
+    UserConfig users = user_config.codec.parse("user.cfg", kBefore);
+    AclTree acl = AclTree::parse("acl.cfg", kAcl);
+    std::vector<std::string> tokens;
+    for (const auto& token : run_user_sync(job_with(c.defaults, c.options), kEntries, users, acl))
+      tokens.push_back(token.to_string());
+    EXPECT_EQ(user_config.codec.write("user.cfg", users), c.users) << c.defaults.value_or("");
+    EXPECT_EQ(acl.to_string(), c.acl) << c.defaults.value_or("");
+    EXPECT_EQ(tokens, c.tokens);
+  }
+}
+
+TEST(UserSync, StopsAtEntriesThatNameNobody) {
+  const std::pair<DirectoryEntry, std::string_view> cases[] = {
+      {{.attributes = {{"mail", {"a@example.com"}}}}, "userid attribute `UID` not in LDAP search result"},
+      {{.attributes = {{"uid", {}}}}, "userid attribute array is empty"},
+      {{.attributes = {{"uid", {"two words"}}}}, "could not parse username `two words@corp`"},
+      {{.attributes = {{"uid", {std::string(60, 'x')}}}}, "could not parse username `xxx"},
+  };
+  for (const auto& [entry, message] : cases) {
+    UserConfig users;
+    AclTree acl;
+    EXPECT_THAT(outcome([&] { run_user_sync(job_with({}), {entry}, users, acl); }), HasSubstr(message));
+  }
+}
+
+TEST(UserSearch, AsksForAnyAttributeOfAnyClass) {
+  UserSearch search{.attributes = {"uid", "mail"}, .user_classes = {"person", "user"}};
+  const std::string rest = "(|(uid=*)(mail=*))(|(objectclass=person)(objectclass=user)))";
+  EXPECT_EQ(build_entry_search_filter(search), "(&" + rest);
+  search.filter = "memberOf=cn=admins";
+  EXPECT_EQ(build_entry_search_filter(search), "(&(memberOf=cn=admins)" + rest);
+  search.filter = "(!(uid=a*))";
+  EXPECT_EQ(build_entry_search_filter(search), "(&(!(uid=a*))" + rest);
+}
+
+}  // namespace
+}  // namespace directory

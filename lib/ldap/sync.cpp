@@ -1,0 +1,167 @@
+#include "ldap/sync.hpp"
+
+#include <set>
+
+#include "access-control/secret_store.hpp"
+#include "logging/log.hpp"
+#include "schema/verify.hpp"
+
+namespace directory {
+namespace {
+
+using access_control::acl_config;
+using access_control::AclTree;
+using access_control::User;
+using access_control::user_config;
+using access_control::UserConfig;
+using identity::Authid;
+using identity::Userid;
+using zek::RemoveVanished;
+
+template <class T>
+std::optional<schema::PropertyString<T>> parse(const std::optional<std::string>& text) {
+  if (!text) return {};
+  return schema::from_value<schema::PropertyString<T>>(JsonValue(*text));
+}
+
+bool removes(const UserSyncJob& job, RemoveVanished what) {
+  return std::ranges::find(job.remove_vanished, what) != job.remove_vanished.end();
+}
+
+Userid user_of(const UserSyncJob& job, const DirectoryEntry& entry) {
+  const auto* names = entry.values_of(job.connection.user_attr);
+  if (!names) throw Error("userid attribute `{}` not in LDAP search result", job.connection.user_attr);
+  if (names->empty()) throw Error("userid attribute array is empty");
+  const std::string id = fmt::format("{}@{}", names->front(), job.realm);
+  try {
+    schema::check_string_constraints(identity::kUserId, id);  // a longer one would make the whole file unreadable
+    return Userid::parse(id);
+  } catch (const Error& error) {
+    throw Error("could not parse username `{}` - {}", id, error.message());
+  }
+}
+
+// What the directory says about one property of a user, if it may be used.
+std::optional<std::string> sync_user_attribute(const DirectoryEntry& entry, const Userid& user, std::string_view name,
+                                               const std::optional<std::string>& attribute,
+                                               const schema::StringSchema& limits) {
+  const auto* values = attribute ? entry.values_of(*attribute) : nullptr;
+  if (!values || values->empty()) return {};
+  try {
+    schema::check_string_constraints(limits, values->front());
+    return values->front();
+  } catch (const Error& error) {
+    logging::warn("{}: ignoring attribute `{}`: {}", user.to_string(), name, error.message());
+    return {};
+  }
+}
+
+// People keep what was set for them here, above all whether they may log in.
+User make_user(const UserSyncJob& job, const DirectoryEntry& entry, const Userid& id, const User* stored) {
+  User user{.userid = id, .enable = job.enable_new, .expire = 0};
+  if (stored) {
+    user = *stored;
+    user.enable = stored->enable.value_or(true);
+    user.expire = stored->expire.value_or(0);
+  }
+  const auto update = [&](std::optional<std::string> User::* property, std::string_view name,
+                          const std::optional<std::string>& attribute, const schema::StringSchema& limits) {
+    auto value = sync_user_attribute(entry, id, name, attribute, limits);
+    if (value || removes(job, RemoveVanished::properties)) user.*property = std::move(value);
+  };
+  update(&User::firstname, "firstname", job.attributes.firstname, User::kName);
+  update(&User::lastname, "lastname", job.attributes.lastname, User::kName);
+  update(&User::email, "email", job.attributes.email, User::kAddress);
+  return user;
+}
+
+template <class T>
+sys::TemporaryFile prepare(const config::ConfigFile<T>& file, const T& value, const char* failure) try {
+  return file.prepare(value);
+} catch (const std::exception&) {
+  throw with_context(failure);
+}
+
+void remove_secret(const Authid& token) try {
+  access_control::token_secrets().remove(token.to_string());
+} catch (const std::exception& error) {
+  logging::warn("could not delete token for user {}: {}", token.user.to_string(), error.what());
+}
+
+std::vector<Authid> remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& present, UserConfig& users,
+                                          AclTree& acl) {
+  std::vector<Authid> tokens;
+  UserConfig kept;
+  const auto has_vanished = [&](const Userid& user) { return user.realm() == job.realm && !present.contains(user); };
+  for (const auto& [id, record] : users) {
+    const auto* user = std::get_if<User>(&record);
+    const Authid who = user ? Authid{user->userid, {}} : std::get<access_control::ApiToken>(record).tokenid;
+    if (!has_vanished(who.user)) {
+      kept.insert(id, record);
+      continue;
+    }
+    if (user) logging::info("deleting user {}", id);
+    if (who.is_token()) tokens.push_back(who);
+    if (removes(job, RemoveVanished::acl)) acl.delete_authid(who);
+  }
+  users = std::move(kept);
+  return tokens;
+}
+
+}  // namespace
+
+UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSettings connection,
+                           const SyncRequestOptions& options) {
+  UserSyncJob job{.realm = realm.realm,
+                  .search = {.attributes = {connection.user_attr},
+                             .user_classes = {"posixaccount", "person", "inetorgperson", "user"},
+                             .filter = realm.filter}};
+  job.connection = std::move(connection);
+  if (auto attributes = parse<zek::SyncAttributes>(realm.sync_attributes)) job.attributes = std::move(*attributes);
+  for (const auto& name : {job.attributes.email, job.attributes.firstname, job.attributes.lastname})
+    if (name) job.search.attributes.push_back(*name);
+  if (auto classes = parse<std::vector<std::string>>(realm.user_classes)) job.search.user_classes = std::move(*classes);
+
+  const auto defaults = parse<zek::SyncDefaultsOptions>(realm.sync_defaults_options);
+  for (const auto* said : {defaults ? &defaults->remove_vanished : nullptr, &options.remove_vanished})
+    if (said && *said) job.remove_vanished = **said;
+  job.enable_new = options.enable_new.value_or(defaults ? defaults->enable_new.value_or(true) : true);
+  return job;
+}
+
+std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries, UserConfig& users,
+                                  AclTree& acl) {
+  std::set<Userid> present;
+  for (const DirectoryEntry& entry : entries) {
+    const Userid id = user_of(job, entry);
+    present.insert(id);
+    const User* stored = users.find<User>(id.to_string());
+    User user = make_user(job, entry, id, stored);
+    if (!stored)
+      logging::info("creating user {}", id.to_string());
+    else if (user != *stored)
+      logging::info("updating user {}", id.to_string());
+    users.insert(id.to_string(), std::move(user));
+  }
+  if (!removes(job, RemoveVanished::entry)) return {};
+  return remove_vanished_users(job, present, users, acl);
+}
+
+void execute_sync_job(const UserSyncJob& job) {
+  if (job.dry_run) logging::info("this is a DRY RUN - changes will not be persisted");
+  const std::vector<DirectoryEntry> entries = search_directory_entries(job.connection, job.search);
+
+  const auto users_lock = user_config.lock(), acl_lock = acl_config.lock();
+  UserConfig users = user_config.read().value;
+  AclTree acl = acl_config.read().value;
+  const std::vector<Authid> tokens = run_user_sync(job, entries, users, acl);
+  if (job.dry_run) return;
+
+  auto new_users = prepare(user_config, users, "could not store user config");
+  auto new_acl = prepare(acl_config, acl, "could not store acl config");
+  for (const Authid& token : tokens) remove_secret(token);
+  new_users.replace();
+  new_acl.replace();
+}
+
+}  // namespace directory

@@ -1,0 +1,36 @@
+// The users of a directory, brought into the user configuration.
+#pragma once
+#include "access-control/acl_tree.hpp"
+#include "access-control/users.hpp"
+#include "ldap/client.hpp"
+
+namespace directory {
+
+// What may be said for one run; where absent, the realm's own defaults decide.
+struct SyncRequestOptions {
+  std::optional<zek::RemoveVanishedList> remove_vanished;
+  std::optional<bool> enable_new;
+};
+
+struct UserSyncJob {
+  LdapConnectionSettings connection;
+  std::string realm;
+  zek::SyncAttributes attributes;
+  UserSearch search;
+  std::vector<zek::RemoveVanished> remove_vanished;
+  bool enable_new = true;
+  bool dry_run = false;
+};
+
+UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSettings connection,
+                           const SyncRequestOptions& options);
+
+// Asks the directory first, so that nobody waits for the files meanwhile. Blocks.
+void execute_sync_job(const UserSyncJob& job);
+
+// The step between reading the files and writing them. Logs every user that it creates, changes or removes.
+// Returns the tokens of those removed, whose secrets must go too.
+std::vector<identity::Authid> run_user_sync(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries,
+                                            access_control::UserConfig& users, access_control::AclTree& acl);
+
+}  // namespace directory

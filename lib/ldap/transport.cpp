@@ -1,0 +1,137 @@
+#include "ldap/transport.hpp"
+
+#include <future>
+#include <netdb.h>
+#include <openssl/ssl.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <thread>
+
+#include "keys/openssl.hpp"
+#include "text/system_error.hpp"
+
+namespace directory {
+namespace {
+
+using Clock = Transport::Clock;
+
+constexpr std::string_view kTimeout = "timeout: the directory server did not answer in time";
+
+bool wait_for(int socket, short readiness, Clock::time_point deadline) {
+  while (true) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
+    pollfd state{.fd = socket, .events = readiness, .revents = 0};
+    const int ready = left > 0 ? ::poll(&state, 1, static_cast<int>(left)) : 0;
+    if (ready >= 0 || errno != EINTR) return ready > 0;
+  }
+}
+
+// The system's resolver knows no time limit, so a thread of its own waits for it.
+std::shared_ptr<addrinfo> look_up(std::string host, std::uint16_t port, Clock::time_point deadline) {
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  std::packaged_task<std::shared_ptr<addrinfo>()> ask([host = std::move(host), service = std::to_string(port)] {
+    addrinfo* found = nullptr;
+    const addrinfo wanted{.ai_socktype = SOCK_STREAM};
+    const int failed = ::getaddrinfo(host.c_str(), service.c_str(), &wanted, &found);
+    if (failed) throw Error("I/O error: failed to lookup address information: {}", ::gai_strerror(failed));
+    return std::shared_ptr<addrinfo>(found, ::freeaddrinfo);
+  });
+  auto answer = ask.get_future();
+  std::thread(std::move(ask)).detach();
+  if (answer.wait_until(deadline) != std::future_status::ready) throw Error("{}", kTimeout);
+  return answer.get();
+}
+
+sys::Fd connect_to(const addrinfo& address, Clock::time_point deadline) {
+  sys::Fd socket(::socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+  if (!socket) throw SystemError();
+  if (::connect(socket.get(), address.ai_addr, address.ai_addrlen) == 0) return socket;
+  if (errno != EINPROGRESS) throw SystemError();
+  if (!wait_for(socket.get(), POLLOUT, deadline)) throw SystemError(ETIMEDOUT);
+  int error = 0;
+  socklen_t size = sizeof error;
+  ::getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+  if (error) throw SystemError(error);
+  return socket;
+}
+
+Transport& owner_of(BIO* bio) { return *static_cast<Transport*>(BIO_get_data(bio)); }
+
+}  // namespace
+
+Transport::Transport(const std::string& host, std::uint16_t port, Clock::time_point until) : deadline(until) {
+  const auto addresses = look_up(host, port, deadline);
+  std::string reason = "could not resolve to any address";
+  for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
+    try {
+      socket_ = connect_to(*address, deadline);
+      return;
+    } catch (const Error& error) {
+      reason = error.message();
+    }
+  }
+  throw Error("I/O error: {}", reason);
+}
+
+int Transport::move(short readiness, auto attempt) {
+  while (true) {
+    const auto moved = static_cast<int>(attempt());
+    if (moved >= 0) return moved;
+    const int error = errno;
+    if (error == EINTR || (error == EAGAIN && wait_for(socket(), readiness, deadline))) continue;
+    failure = error == EAGAIN ? kTimeout : "I/O error: " + text::system_error(error);
+    return -1;
+  }
+}
+
+int Transport::receive(char* into, int room) {
+  return move(POLLIN, [&] { return ::recv(socket(), into, static_cast<std::size_t>(room), 0); });
+}
+
+int Transport::send(const char* data, int size) {
+  return move(POLLOUT, [&] { return ::send(socket(), data, static_cast<std::size_t>(size), MSG_NOSIGNAL); });
+}
+
+// To OpenSSL this is a blocking connection, so it never asks to be called again.
+const BIO_METHOD* Transport::below_tls() {
+  static const BIO_METHOD* const method = [] {
+    BIO_METHOD* own = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "directory server");
+    BIO_meth_set_read(own, [](BIO* bio, char* into, int room) { return owner_of(bio).receive(into, room); });
+    BIO_meth_set_write(own, [](BIO* bio, const char* data, int size) { return owner_of(bio).send(data, size); });
+    BIO_meth_set_ctrl(own, [](BIO*, int command, long, void*) -> long { return command == BIO_CTRL_FLUSH; });
+    return own;
+  }();
+  return method;
+}
+
+void Transport::start_tls(http::Tls tls) {
+  BIO* bio = BIO_new(below_tls());
+  keys::require(bio, "unable to start TLS");
+  BIO_set_data(bio, this);
+  BIO_set_init(bio, 1);
+  SSL_set_bio(tls.get(), bio, bio);
+  tls_ = std::move(tls);
+  if (tls_result(SSL_connect(tls_.get())) > 0) return;
+  const long verdict = SSL_get_verify_result(tls_.get());
+  if (verdict != X509_V_OK && SSL_get_verify_mode(tls_.get()) != SSL_VERIFY_NONE)
+    throw Error("TLS error: {}", X509_verify_cert_error_string(verdict));
+  throw Error("{}", failure.empty() ? "TLS error: the server closed the connection" : failure);
+}
+
+int Transport::tls_result(int result) {
+  if (result > 0 || SSL_get_error(tls_.get(), result) == SSL_ERROR_ZERO_RETURN) return result;
+  if (failure.empty()) failure = "TLS error: " + keys::take_openssl_error();
+  return -1;
+}
+
+int Transport::read(char* into, int room) {
+  const int moved = tls_ ? tls_result(SSL_read(tls_.get(), into, room)) : receive(into, room);
+  if (moved == 0) failure = "I/O error: the server closed the connection";
+  return moved;
+}
+
+int Transport::write(const char* data, int size) {
+  return tls_ ? tls_result(SSL_write(tls_.get(), data, size)) : send(data, size);
+}
+
+}  // namespace directory

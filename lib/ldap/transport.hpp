@@ -1,0 +1,42 @@
+// The bytes to and from a directory server, with TLS or without. All of it blocks, but only until the deadline.
+#pragma once
+#include <chrono>
+#include <openssl/bio.h>
+#include <string>
+
+#include "http/tls_client.hpp"
+#include "sys/fd.hpp"
+
+namespace directory {
+
+class Transport {
+ public:
+  using Clock = std::chrono::steady_clock;
+
+  Transport(const std::string& host, std::uint16_t port, Clock::time_point until);
+  Transport(const Transport&) = delete;
+
+  void start_tls(http::Tls tls);
+
+  // How many bytes were moved; 0 when the server has closed the connection, and -1 when `failure` says what is wrong.
+  int read(char* into, int room);
+  int write(const char* data, int size);
+
+  int socket() const { return socket_.get(); }
+
+  Clock::time_point deadline;
+  std::string failure;
+
+ private:
+  static const BIO_METHOD* below_tls();
+
+  int receive(char* into, int room);
+  int send(const char* data, int size);
+  int move(short readiness, auto attempt);
+  int tls_result(int result);
+
+  sys::Fd socket_;
+  http::Tls tls_;
+};
+
+}  // namespace directory

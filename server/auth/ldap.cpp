@@ -1,0 +1,66 @@
+#include "server/auth/ldap.hpp"
+
+#include "daemon/worker_task.hpp"
+#include "logging/log.hpp"
+#include "text/quote.hpp"
+
+namespace auth {
+namespace {
+
+using auth_api::Secret;
+using zek::RealmType;
+
+BindPasswords parse_passwords(std::string_view path, std::string_view text) {
+  if (text.empty()) return {};
+  try {
+    return schema::read_json<BindPasswords>(text);
+  } catch (const Error&) {
+    throw Error("unable to parse json from {}", text::quoted(path));  // the cause might show a password
+  }
+}
+
+std::string write_passwords(std::string_view, const BindPasswords& passwords) {
+  return json::to_indented_text(passwords);
+}
+
+template <class Config>
+void run(const RealmSync& sync, std::string_view kind) {
+  const Realms realms = domains_config.read().value;
+  const auto* realm = realms.find<Config>(sync.realm);
+  if (!realm) throw Error("unknown {} realm '{}'", kind, sync.realm);
+  auto job = directory::build_sync_job(*realm, directory::connection_settings(*realm), sync.options);
+  job.connection.bind_password = get_bind_password(sync.realm);
+  job.dry_run = sync.dry_run;
+  directory::execute_sync_job(job);
+}
+
+// Users of an identity provider come by themselves.
+void run(const RealmSync& sync) {
+  if (sync.type == RealmType::ldap) return run<zek::LdapRealmConfig>(sync, "LDAP");
+  if (sync.type == RealmType::ad) return run<zek::AdRealmConfig>(sync, "Active Directory");
+  throw Error("cannot sync realm {} of type {}", sync.realm, schema::name_of(sync.type));
+}
+
+}  // namespace
+
+constinit const config::ConfigFile<BindPasswords> bind_passwords{
+    .path = "/etc/quorvex-fleet-console/access/ldap-passwords.json",
+    .lock_path = "/etc/quorvex-fleet-console/access/.domains.lock",
+    .codec = {parse_passwords, write_passwords},
+    .preset = sys::get_priv_create_options};
+
+std::optional<Secret> get_bind_password(const std::string& realm) {
+  const BindPasswords passwords = bind_passwords.read().value;
+  const auto found = passwords.find(realm);
+  if (found == passwords.end() || !found->second.is_string()) return {};
+  return Secret(found->second.get<std::string>());
+}
+
+std::string start_realm_sync(RealmSync sync, const identity::Authid& caller) {
+  daemons::NewTask task{.worker_type = "realm-sync", .worker_id = sync.realm, .auth_id = caller.to_string()};
+  logging::info("starting realm sync for {}", sync.realm);
+  return daemons::spawn_worker_thread(std::move(task),
+                                      [sync = std::move(sync)](const daemons::WorkerTask&) { run(sync); });
+}
+
+}  // namespace auth

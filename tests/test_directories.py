@@ -1,0 +1,119 @@
+"""Realms whose users are in a directory: a real one, reached in every way that it offers."""
+
+import json
+import socket
+import threading
+from concurrent.futures import ThreadPoolExecutor
+from urllib.parse import quote
+
+import pytest
+
+from tests.console import CONFIG, wait_for
+from tests.directory import ADMIN, ADMIN_PASSWORD, BASE, PEOPLE, Directory, person
+from tests.test_logins import auth_log, log_in
+
+SERVER = {"server1": "localhost", "base-dn": BASE, "user-attr": "UID"}
+
+
+@pytest.fixture(scope="module")
+def directory(console, tmp_path_factory):
+    directory = Directory(tmp_path_factory.mktemp("directory"))
+    yield directory
+    directory.stop()
+
+
+@pytest.fixture(scope="module")
+def root(console):
+    return console.client()
+
+
+def write_realms(**realms) -> None:
+    sections = [f"{options.pop('type', 'ldap')}: {name}\n" + "".join(f"\t{key} {value}\n" for key, value in options.items())
+                for name, options in realms.items()]
+    (CONFIG / "access/domains.cfg").write_text("\n".join(sections))
+
+
+def synchronise(client, realm: str, **options) -> tuple[str, list[str]]:
+    """How the task ends, and what it logs."""
+    task = f"nodes/localhost/tasks/{quote(client.post(f'access/domains/{realm}/sync', **options), safe='')}"
+    end = wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 60)
+    return end, [line["t"] for line in client.get(f"{task}/log", limit=0)]
+
+
+def test_people_log_in_as_they_do_there(console, root, directory):
+    secure = SERVER | {"verify": "true", "capath": directory.certificate}
+    write_realms(plain=dict(SERVER), upgraded=secure | {"mode": "ldap+starttls"}, secure=secure | {"mode": "ldaps"},
+                 second=secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"},
+                 untrusted=SERVER | {"mode": "ldaps", "verify": "true"},
+                 windows={"type": "ad", "server1": "localhost", "base-dn": BASE})
+    cases = [(f"user7@{realm}", "secret-user7", None)
+             for realm in ("plain", "upgraded", "secure", "second", "windows")]
+    cases += [
+        ("user7@untrusted", "secret-user7", "TLS error: self-signed certificate"),
+        ("user7@secure", "secret-user8", "LDAP operation result: rc=49 (Invalid credentials)"),
+        ("user7@plain", "", "the password is empty"),
+        ("user7*@plain", "secret-user7", "user not found"),
+        ("user7)(uid=user7@plain", "secret-user7", "user not found"),
+        ("*@plain", "secret-user7", "user not found"),
+        ("nobody@plain", "secret-user7", "user not found"),
+    ]
+    for user, _, _ in dict.fromkeys(cases):
+        if user not in [known["userid"] for known in root.get("access/users")]:
+            root.post("access/users", userid=user)
+    with ThreadPoolExecutor(len(cases)) as pool:
+        answers = list(pool.map(lambda case: log_in(console, *case[:2]), cases))
+    for (user, _, refusal), answer in zip(cases, answers):
+        assert answer.status == (401 if refusal else 200), (user, answer.body)
+        assert not refusal or f"user={user} msg={refusal}" in auth_log()
+
+
+def test_the_company_becomes_known(root, directory):
+    write_realms(corp=SERVER | {"bind-dn": ADMIN, "sync-attributes": "email=Mail,firstname=givenName"})
+    assert synchronise(root, "corp")[0] == f"Missing bind password for {ADMIN}"
+    (CONFIG / "access/ldap-passwords.json").write_text(json.dumps({"corp": ADMIN_PASSWORD}))
+
+    end, log = synchronise(root, "corp", **{"dry-run": True})
+    assert end == "OK" and log[0].endswith("this is a DRY RUN - changes will not be persisted")
+    assert len([line for line in log if "creating user" in line]) == PEOPLE
+    assert not [user for user in root.get("access/users") if user["userid"].endswith("@corp")]
+
+    assert synchronise(root, "corp")[0] == "OK"
+    assert root.get("access/users/user11@corp") == {
+        "userid": "user11@corp", "email": "user11@example.com", "firstname": "Person", "enable": True, "expire": 0}
+    assert not [line for line in synchronise(root, "corp")[1] if "user " in line], "nothing has changed"
+
+    root.post("access/users/user3@corp/token/script")
+    root.put("access/acl", **{"auth-id": "user3@corp", "path": "/", "role": "Auditor"})
+    directory.change(f"dn: cn=3,{BASE}\nchangetype: delete\n\n" +
+                     person("newcomer", 5000).replace("\n", "\nchangetype: add\n", 1))
+    end, log = synchronise(root, "corp", **{"remove-vanished": "entry;acl", "enable-new": False})
+    assert end == "OK" and [line.split(": ")[-1] for line in log if "user " in line] == [
+        "creating user newcomer@corp", "deleting user user3@corp"]
+    users = {user["userid"]: user for user in root.get("access/users", include_tokens=True)}
+    assert "user3@corp" not in users and users["newcomer@corp"]["enable"] is False and users["user11@corp"]["enable"]
+    assert "user3@corp" not in (CONFIG / "access/acl.cfg").read_text() + (CONFIG / "access/token.shadow").read_text()
+
+
+def relay_some(listener: socket.socket, most: int) -> None:
+    """Connects one client with the directory, and breaks off in the middle of its answers."""
+    client, _ = listener.accept()
+    with client, socket.create_connection(("127.0.0.1", 389)) as directory:
+        threading.Thread(target=lambda: [directory.sendall(data) for data in iter(lambda: client.recv(65536), b"")],
+                         daemon=True).start()
+        while most > 0 and (data := directory.recv(min(most, 65536))):
+            client.sendall(data)
+            most -= len(data)
+        client.shutdown(socket.SHUT_RDWR)
+
+
+def test_half_a_company_removes_nobody(root, directory):
+    before = root.get("access/users")
+    write_realms(corp=dict(SERVER))  # without a login, the server doesn't tell everything
+    end, _ = synchronise(root, "corp", **{"remove-vanished": "entry"})
+    assert end.startswith("LDAP operation result: rc=4 (Size limit exceeded)")
+    write_realms(corp=SERVER | {"server1": "127.0.0.3", "bind-dn": ADMIN})
+    with socket.create_server(("127.0.0.3", 389)) as listener:
+        threading.Thread(target=relay_some, args=(listener, 30_000)).start()
+        end, _ = synchronise(root, "corp", **{"remove-vanished": "entry"})
+    assert end == "I/O error: the server closed the connection"
+    assert root.get("access/users") == before
