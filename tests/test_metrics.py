@@ -4,6 +4,8 @@ import os
 import signal
 import time
 
+import pytest
+
 from tests.console import STATE, wait_for
 
 
@@ -52,3 +54,25 @@ def test_what_remotes_measure_is_collected_and_shown(console, simulation):
     client = console.client()
     wait_for(lambda: last(history(client, path, "day"), "cpu-current") == guest["cpu"])
     assert (STATE / "metric-collection-state.json").exists()
+
+
+def test_the_busiest_are_listed(client, simulation):
+    cluster, server = simulation.cluster("north", nodes=3, guests=40), simulation.backup_server("store")
+    for remote in (cluster, server):
+        client.post("remotes/remote", **remote.registration())
+    client.post("config/views", id="northern", include=["remote=north", "remote=store"])
+    wait_for(lambda: all("last-collection" in status(client)[remote.name] for remote in (cluster, server)))
+    client.get("resources/list", **{"max-age": 0})
+
+    top = client.get("resources/top-entities", view="northern")
+    loads = {guest["vmid"]: sum(point.get("cpu-current", 0) for point in
+                                history(client, f"vxq/remotes/north/{guest['id']}", "day"))
+             for guest in cluster.guests.values()}
+    assert [entry["resource"]["vmid"] for entry in top["guest-cpu"]] == sorted(loads, key=loads.get)[-10:]
+    busiest = top["guest-cpu"][-1]["rrd-data"]
+    assert sum(filter(None, busiest["data"])) == pytest.approx(max(loads.values()))
+    assert (len(busiest["data"]), busiest["resolution"]) == (1440, 60)
+    assert {entry["remote"] for entry in top["node-cpu"]} == {"north", "store"} and len(top["node-cpu"]) == 4
+    assert {value for entry in top["node-memory"] for value in entry["rrd-data"]["data"]} == {None, 0.25}
+    everywhere = client.get("resources/top-entities", timeframe="hour")
+    assert len(everywhere["guest-cpu"]) == 10 and len(everywhere["guest-cpu"][-1]["rrd-data"]["data"]) == 61

@@ -58,3 +58,23 @@ static constexpr Fields kResourcesStatus{
     field<&ResourcesStatus::remote_list>().named("remote-list").unless_empty()};
 
 constinit const RecordOf<ResourcesStatus> ResourcesStatus::record{kResourcesStatus};
+
+static constexpr Schema kDataPoint{NumberSchema{.description = "An optional data point."}};
+static constexpr Fields kRrdDataSeries{
+    field<&RrdDataSeries::start>("The UNIX epoch of the first data point.", IntegerSchema{.minimum = 0}),
+    field<&RrdDataSeries::resolution>("The resolution of the data points.", IntegerSchema{.minimum = 0}),
+    field<&RrdDataSeries::data>("The data points.", ArraySchema{.items = &kDataPoint})};
+constinit const RecordOf<RrdDataSeries> RrdDataSeries::record{kRrdDataSeries, {.description = "An RRD data series."}};
+
+static constexpr Fields kTopEntity{field<&TopEntity::remote>("The remote the resource is on"),
+                                   field<&TopEntity::resource>("A resource entry."),
+                                   field<&TopEntity::rrd_data>().named("rrd-data")};
+constinit const RecordOf<TopEntity> TopEntity::record{kTopEntity,
+                                                      {.description = "One entry for the list of \"top entities\""}};
+
+static constexpr Fields kTopEntities{
+    field<&TopEntities::guest_cpu>("The top entries for Guest CPU").named("guest-cpu"),
+    field<&TopEntities::node_cpu>("The top entries for Node CPU").named("node-cpu"),
+    field<&TopEntities::node_memory>("The top entries for Node Memory").named("node-memory")};
+constinit const RecordOf<TopEntities> TopEntities::record{
+    kTopEntities, {.description = "Contains a list for \"top entities\" for Guest-CPU, Node-CPU and Node-Memory"}};

@@ -84,4 +84,24 @@ struct ResourcesStatus {
   static const schema::RecordOf<ResourcesStatus> record;
 };
 
+struct RrdDataSeries {
+  std::uint64_t start, resolution;  // seconds
+  std::vector<double> data;         // not a number where there is no value
+
+  static const schema::RecordOf<RrdDataSeries> record;
+};
+
+struct TopEntity {
+  std::string remote;
+  Resource resource;
+  RrdDataSeries rrd_data;
+
+  static const schema::RecordOf<TopEntity> record;
+};
+struct TopEntities {
+  std::vector<TopEntity> guest_cpu, node_cpu, node_memory;
+
+  static const schema::RecordOf<TopEntities> record;
+};
+
 }  // namespace zek

@@ -6,6 +6,7 @@
 
 #include "http/records.hpp"
 #include "server/location_cache.hpp"
+#include "server/metric_collection/top_entities.hpp"
 #include "server/resources/gather.hpp"
 #include "zek-api-types/resource_answers.hpp"
 #include "zek-config/views.hpp"
@@ -224,6 +225,25 @@ Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLo
   co_return answer;
 }
 
+struct ListTopEntities {
+  server::metric_collection::RrdTimeframe timeframe = server::metric_collection::RrdTimeframe::day;
+  std::optional<std::string> view;
+
+  static constexpr auto fields() {
+    return Fields{field<&ListTopEntities::timeframe>("RRD time frame").defaulted(),
+                  field<&ListTopEntities::view>(kView)};
+  }
+};
+
+Async<TopEntities> list_top_entities(ListTopEntities parameters, RpcEnvironment env) {
+  auto scope = co_await async::blocking([=] {
+    server::Scope checked(env, parameters.view);
+    checked.require_any_resource();
+    return checked;
+  });
+  co_return co_await server::metric_collection::get_top_entities(std::move(scope), parameters.timeframe);
+}
+
 }  // namespace
 
 static constexpr ApiMethod kList =
@@ -234,11 +254,22 @@ static constexpr ApiMethod kStatus = api_method<get_resources_status>(
 static constexpr ApiMethod kLocations = api_method<get_location_info>(
     {.description = "Get the location info of the selected view (or all remotes)", .access = &anybody});
 
+static constexpr ApiMethod kTopEntities = api_method<list_top_entities>(
+    {.description = "Returns the top X entities regarding the chosen type",
+     .access = &anybody,
+     .access_description =
+         "The user needs to have at least `Resource.Audit` on one resources under `/resource`.\nOnly resources for "
+         "which the user has `Resource.Audit` on `/resource/{remote_name}` will be\nconsidered when calculating the "
+         "top entities."});
+
 static constexpr Router kListRouter{.get = &kList};
 static constexpr Router kStatusRouter{.get = &kStatus};
 static constexpr Router kLocationsRouter{.get = &kLocations};
-static constexpr auto kDirectories =
-    subdirectories({{"list", &kListRouter}, {"location-info", &kLocationsRouter}, {"status", &kStatusRouter}});
+static constexpr Router kTopEntitiesRouter{.get = &kTopEntities};
+static constexpr auto kDirectories = subdirectories({{"list", &kListRouter},
+                                                     {"location-info", &kLocationsRouter},
+                                                     {"status", &kStatusRouter},
+                                                     {"top-entities", &kTopEntitiesRouter}});
 
 constinit const Router resources{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

@@ -163,14 +163,6 @@ std::string failure() {
 }
 
 // What the remote had when it last answered.
-std::vector<Resource> old_resources(const std::string& remote) {
-  try {
-    return get_cached_resources(remote, INT64_MAX).value_or(std::vector<Resource>());
-  } catch (const std::exception&) {
-    return {};
-  }
-}
-
 bool matches_remote(const Search& search, const Remote& remote, RemoteState state) {
   return search.matches(
       [&](const SearchTerm& term) { return remote_matches_term(remote.id, remote.type, state, term); });
@@ -182,6 +174,14 @@ std::optional<std::vector<Resource>> get_cached_resources(const std::string& rem
   auto known = remote_cache(remote).get_if_readable<CachedResources>(
       kCacheKey, fmt::format("remote resources for remote '{}'", remote), max_age);
   return known ? std::optional(std::move(known->value.resources)) : std::nullopt;
+}
+
+std::vector<Resource> last_known_resources(const std::string& remote) {
+  try {
+    return get_cached_resources(remote, INT64_MAX).value_or(std::vector<Resource>());
+  } catch (const std::exception&) {
+    return {};
+  }
 }
 
 ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcEnvironment>& caller)
@@ -229,7 +229,8 @@ Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, async::Semaphore:
   } catch (const std::exception&) {
     entry.error = failure();
   }
-  if (query_.max_age > 0) entry.resources = co_await async::blocking([id = remote.id] { return old_resources(id); });
+  if (query_.max_age > 0)
+    entry.resources = co_await async::blocking([id = remote.id] { return last_known_resources(id); });
   co_return entry;
 }
 
