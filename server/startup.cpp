@@ -8,15 +8,17 @@
 #include "daemon/state.hpp"
 #include "daemon/task_control.hpp"
 #include "daemon/worker_task.hpp"
-#include "logging/log.hpp"
 #include "server/api/root.hpp"
 #include "server/pages.hpp"
+#include "server/setup.hpp"
 #include "sys/blocking.hpp"
 #include "sys/directory.hpp"
 #include "sys/log_file.hpp"
 
 namespace server {
 namespace {
+
+constexpr const char* kLogDirectory = "/var/log/quorvex-fleet-console";
 
 sys::CreateOptions owned_by_api_user() {
   sys::SystemUser api = sys::lookup_api_user();
@@ -58,7 +60,7 @@ Async<void> run_and_end(daemons::Service (*start)(), int& status) {
 
 }  // namespace
 
-void prepare_process() {
+void prepare_process(const char* level_variable, logging::Output output) {
   // Long answers of remotes come and go all the time. Whoever gives their memory back each time gets new pages that the
   // system must clear first; whoever keeps it all, in dozens of arenas, has hundreds of megabytes that nobody uses.
   mallopt(M_ARENA_MAX, static_cast<int>(std::max(1u, std::thread::hardware_concurrency())));
@@ -73,7 +75,7 @@ void prepare_process() {
 
   setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin", 1);
   for (const char* variable : {"IFS", "CDPATH", "ENV", "BASH_ENV"}) unsetenv(variable);
-  logging::install_logger("QUORVEX_DEBUG", logging::Output::kJournal);
+  logging::install_logger(level_variable, output);
 }
 
 int run_program(daemons::Service (*start)()) {
@@ -95,7 +97,7 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentTy
 }
 
 void start_control(daemons::CommandSocket commands, const std::string& pid_file) {
-  daemons::init_worker_tasks("/var/log/quorvex-fleet-console", owned_by_api_user());
+  daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
   daemons::write_pid_file(pid_file, getpid());
   try {
     daemons::register_worker_task_commands(commands);
@@ -104,6 +106,20 @@ void start_control(daemons::CommandSocket commands, const std::string& pid_file)
   } catch (const std::exception& error) {
     throw Error("unable to start daemon - {}", error.what());
   }
+}
+
+void start_tasks_of_tool() {
+  create_directories();
+  daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
+  daemons::CommandSocket commands(sys::lookup_api_user().gid);
+  daemons::register_worker_task_commands(commands);
+  std::move(commands).spawn(async::Latch());
+}
+
+router::RpcEnvironment environment_of_tool() {
+  router::RpcEnvironment env(router::RpcEnvironmentType::command_line);
+  env.set_auth_id("root@pam");
+  return env;
 }
 
 }  // namespace server

@@ -2,6 +2,7 @@
 #pragma once
 #include "daemon/command_socket.hpp"
 #include "daemon/server.hpp"
+#include "logging/log.hpp"
 #include "rest-server/config.hpp"
 
 namespace server {
@@ -11,7 +12,7 @@ inline constexpr const char* kPrivilegedPidFile = "/run/quorvex-fleet-console/pr
 inline constexpr const char* kHttpLogDirectory = "/var/log/quorvex-fleet-console/api";
 
 // First thing in main(): an environment that programs started later can rely on, and the logger.
-void prepare_process();
+void prepare_process(const char* level_variable = "QUORVEX_DEBUG", logging::Output output = logging::Output::kJournal);
 
 // Runs a program's start-up, which may block, and then its service; what they throw goes to standard error and makes
 // the exit status 1.
@@ -23,5 +24,10 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentTy
 
 // Worker tasks, pid file, signals and, last, the control socket, which serves until the last worker task has ended.
 void start_control(daemons::CommandSocket commands, const std::string& pid_file);
+
+// For programs that run API methods themselves, in place of the daemons: the same directories, and worker tasks that
+// are listed and can be stopped like others.
+void start_tasks_of_tool();
+router::RpcEnvironment environment_of_tool();  // calls as root@pam
 
 }  // namespace server

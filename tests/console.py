@@ -113,7 +113,7 @@ class Console:
             page.parent.mkdir(parents=True, exist_ok=True)
             page.write_text("<html>{{ UserName }}</html>")
         shutil.copy(Path(__file__).parent.parent / "packaging/zek-auth.pam", "/etc/pam.d/zek-auth")
-        for program in "termproxy", "quorvex-logcat":
+        for program in "termproxy", "quorvex-logcat", "zek-admin":
             Path("/usr/bin", program).unlink(missing_ok=True)
             Path("/usr/bin", program).symlink_to(PROGRAMS / program)
         stand_in("systemctl", 'echo "$@" >> /run/systemctl')  # nobody must switch this machine off

@@ -47,7 +47,7 @@ Async<http::Response> call_method(const router::ApiMethod& method, Format format
       if (takes_records) {
         response = stream_records(std::move(records));
       } else {
-        response = format_data(format, co_await collect_records(std::move(records)), env);
+        response = format_data(format, co_await router::collect_records(std::move(records)), env);
       }
     } else {
       response = co_await std::get<router::ApiMethod::HttpCall>(method.handler)(std::move(request),

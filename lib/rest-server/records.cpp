@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "http/records.hpp"
-#include "json/reader.hpp"
 #include "json/writer.hpp"
 #include "text/utf8.hpp"
 
@@ -35,20 +34,6 @@ http::Response stream_records(router::Records records) {
   std::shared_ptr<router::RecordSource> shared = std::move(records);
   return {.headers = {{"Content-Type", "application/json-seq"}},
           .body = http::produced([shared](http::Sink sink) { return send_records(shared, std::move(sink)); })};
-}
-
-Async<std::string> collect_records(router::Records records) {
-  json::Writer out;
-  out.begin_array();
-  while (auto record = co_await records->next()) {
-    if (record->is_error) {
-      const JsonValue error = json::parse(record->json);
-      throw Error(error.is_string() ? error.get<std::string>() : record->json);
-    }
-    out.raw(record->json);
-  }
-  out.end_array();
-  co_return out.take_text();
 }
 
 }  // namespace rest_server

@@ -10,7 +10,4 @@ bool accepts_json_seq(const http::Headers& request);
 // A JSON text sequence: each record as {"data": …}, and what ends the stream early as {"error": …}.
 http::Response stream_records(router::Records records);
 
-// All records as one JSON list.
-Async<std::string> collect_records(router::Records records);
-
 }  // namespace rest_server

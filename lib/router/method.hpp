@@ -172,6 +172,12 @@ constexpr void check_names(const Permission& access, const schema::Schema& param
   }
 }
 
+// All records as one JSON list; an error among them is thrown.
+Async<std::string> collect_records(Records records);
+
+// A method's result as a value, for callers in this process. They need no right, and check parameters themselves.
+Async<JsonValue> call_method(const ApiMethod& method, JsonValue parameters, RpcEnvironment env);
+
 template <auto Function>
 constexpr ApiMethod api_method(MethodOptions options) {
   using S = detail::Signature<decltype(Function)>;

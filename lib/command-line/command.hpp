@@ -1,0 +1,60 @@
+// A command-line program as a tree of commands, each of which runs an API method in this process:
+//
+//   CliCommandGroup remotes{{{"list", {&kList}}, {"remove", {&kRemove, {"id"}}}}};
+//   co_return co_await run_cli_command(CliCommandGroup{{{"remote", remotes}}}, arguments, env);
+//
+// Options, help, documentation and completion follow from the schemas of the methods. What a method returns is printed
+// as JSON; one that prints something better itself returns nothing (see output.hpp).
+#pragma once
+#include <map>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "router/method.hpp"
+
+namespace command_line {
+
+// Candidates for the value that is being typed; `given` are the parameters that stand before it.
+using GivenParameters = std::map<std::string, std::string, std::less<>>;
+using CliCompletionFn = std::vector<std::string> (*)(std::string_view word, const GivenParameters& given);
+
+struct CliCommandSpec {
+  const router::ApiMethod* method;
+  // Parameters that are given as bare words, in this order. Only the last one may be optional; if it is a list, it
+  // takes all further words.
+  std::vector<std::string_view> positional = {};
+  std::map<std::string_view, CliCompletionFn> completions = {};  // by parameter
+};
+
+struct CliCommandNode;
+
+struct CliCommandGroup {
+  std::map<std::string, CliCommandNode, std::less<>> commands;
+};
+
+struct CliCommandNode {
+  std::variant<CliCommandSpec, CliCommandGroup> kind;
+
+  CliCommandNode(CliCommandGroup group) : kind(std::move(group)) {}
+  CliCommandNode(const router::ApiMethod* method, std::vector<std::string_view> positional = {},
+                 std::map<std::string_view, CliCompletionFn> completions = {})
+      : kind(CliCommandSpec{method, std::move(positional), std::move(completions)}) {}
+
+  const CliCommandSpec* command() const { return std::get_if<CliCommandSpec>(&kind); }
+  const CliCommandGroup* group() const { return std::get_if<CliCommandGroup>(&kind); }
+};
+
+// The member with this name, or the only one whose name begins so; null where there is none.
+using NamedCommand = std::pair<const std::string, CliCommandNode>;
+const NamedCommand* find_cli_command(const CliCommandGroup& group, std::string_view word);
+
+// Runs what the arguments ask for, of which the first is the program's path, and returns the exit status. A group gets
+// the command `help`; the word "printdoc" prints the documentation of all commands, and "bashcomplete" completes what
+// is being typed in bash.
+Async<int> run_cli_command(CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env);
+
+// The method behind `help`.
+extern const router::ApiMethod help_method;
+
+}  // namespace command_line

@@ -1,0 +1,23 @@
+#include "server/commands/calls.hpp"
+
+#include "server/api/root.hpp"
+#include "text/utf8.hpp"
+
+namespace commands {
+
+const router::ApiMethod& api_method_at(std::string_view verb_and_path) {
+  const std::size_t blank = verb_and_path.find(' ');
+  router::PathParameters names;
+  const auto* method = router::lookup_method(api::root, text::split(verb_and_path.substr(blank + 1), '/'),
+                                             verb_and_path.substr(0, blank), names);
+  if (!method) throw Error("no such API method: {}", verb_and_path);
+  return *method;
+}
+
+Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env, std::string format,
+                 command_line::TextTableOptions options) {
+  const JsonValue result = co_await router::call_method(method, std::move(parameters), std::move(env));
+  command_line::format_and_print_result(result, *method.returns, format, options);
+}
+
+}  // namespace commands

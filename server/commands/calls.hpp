@@ -1,0 +1,15 @@
+// How commands call the API.
+#pragma once
+#include "command-line/output.hpp"
+#include "router/method.hpp"
+
+namespace commands {
+
+// The one behind "GET remotes/remote/{id}/version".
+const router::ApiMethod& api_method_at(std::string_view verb_and_path);
+
+// Prints what a method returns.
+Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env, std::string format,
+                 command_line::TextTableOptions options);
+
+}  // namespace commands

@@ -1,0 +1,93 @@
+"""The administrator's command line, beside running daemons."""
+
+import contextlib
+import json
+import os
+import pty
+import subprocess
+from pathlib import Path
+
+from tests.console import PROGRAMS, run, wait_for
+
+COMPLETION = Path(__file__).parent.parent / "packaging/zek-admin.bash-completion"
+
+
+def admin(*words, **environment: str) -> str:
+    """What a command prints; it must succeed and have nothing to complain about."""
+    ended = run(PROGRAMS / "zek-admin", *words, env=os.environ | environment)
+    assert ended.stderr == ""
+    return ended.stdout
+
+
+def refusal(*words) -> str:
+    refused = subprocess.run([PROGRAMS / "zek-admin", *words], capture_output=True, text=True)
+    assert (refused.returncode, refused.stdout) == (255, "")
+    return refused.stderr
+
+
+def test_remotes_are_managed_from_a_shell(client, simulation):
+    assert admin("remote", "list") == "No remotes configured\n"
+    remote = simulation.cluster("east", nodes=2)
+    given = remote.registration()
+    first, second = given["nodes"]
+    options = [f"--{name}={value}" for name, value in given.items() if name != "nodes"]
+    assert admin("remote", "add", *options, "--nodes", first, "--nodes", second) == ""
+    assert refusal("remote", "add", *options, "--nodes", first) == 'Error: entry "east" already exists\n'
+    assert [known["id"] for known in client.get("remotes/remote")] == ["east"]
+
+    about = f"Quorvex VXQ node east:\n    auth id: {given['authid']}\n    token: \n"
+    assert admin("rem", "l") == f"{about}    nodes:\n        {first}\n        {second}\n"
+    assert admin("remote", "update", "east", "--nodes", first) == ""
+    assert admin("remote", "list") == f"{about}    node: {first}\n"
+    assert json.loads(admin("remote", "list", "--output-format", "json")) == client.get("remotes/remote")
+    assert f"│ version │ {remote.version['version']}" in admin("remote", "version", "east")
+    assert json.loads(admin("remote", "version", "east", QUORVEX_OUTPUT_FORMAT="json")) == remote.version
+
+    remote.nodes[0].refuse()
+    assert "\nError: error deleting token: " in refusal("remote", "remove", "east")
+    remote.nodes[0].serve()
+    assert admin("remote", "remove", "east") == ""
+    assert given["authid"] not in remote.tokens
+    assert client.get("remotes/remote") == []
+
+
+def test_the_console_reports_itself(console):
+    package, version, *_ = admin("versions").split()
+    assert (package, version) == ("quorvex-fleet-console", "unknown")
+    assert len(admin("versions", "--verbose").splitlines()) > 2
+    assert [known["Package"] for known in json.loads(admin("versions", "--output-format=json"))] == [package]
+    report = admin("report")
+    assert report.startswith("## COMMANDS") and "No remotes configured" in report
+
+
+def test_real_bash_completes_commands(console):
+    """Tab is pressed behind a command, a command in it, an option and its value."""
+    process, terminal = pty.fork()
+    if process == 0:
+        os.execlpe("bash", "bash", "--norc", os.environ | {"PS1": "ready: "})
+    os.set_blocking(terminal, False)
+    shown = b""
+
+    def shows(text: bytes) -> bool:
+        nonlocal shown
+        with contextlib.suppress(BlockingIOError):
+            shown += os.read(terminal, 4096)
+        before, found, behind = shown.partition(text)
+        shown = behind if found else before
+        return bool(found)
+
+    for answer, typed in ((b"ready: ", f". {COMPLETION}\n"),
+                          (b"ready: ", "zek-admin rem\tli\t--out\tjson-\t"),
+                          (b"zek-admin remote list --output-format json-pretty ", "\n"),
+                          (b"[]\r\n", "")):
+        wait_for(lambda: shows(answer))
+        os.write(terminal, typed.encode())
+    os.close(terminal)
+    os.waitpid(process, 0)
+
+
+def test_whoever_types_gets_documentation_and_completion():
+    as_nobody = ["setpriv", "--reuid", "nobody", "--clear-groups", PROGRAMS / "zek-admin"]
+    assert "``zek-admin remote remove <id> [OPTIONS]``" in run(*as_nobody, "printdoc").stdout
+    typed = {"COMP_LINE": "zek-admin report", "COMP_POINT": "12"}
+    assert run(*as_nobody, "bashcomplete", env=os.environ | typed).stdout == "remote\nreport\n"
