@@ -3,7 +3,7 @@
 #include "dqz-client/dqz_client.hpp"
 #include "server/connections.hpp"
 #include "server/namespaced_cache.hpp"
-#include "server/shared_names.hpp"
+#include "server/patience.hpp"
 
 namespace server {
 namespace {
@@ -12,22 +12,6 @@ using zek_config::Remote;
 using Locations = std::optional<CachedLocationInfo>;
 
 constexpr const char* kKey = "location-state";
-// With one remote or node while the others have answered, and where it was silent the last time.
-constexpr std::chrono::seconds kPatience(10), kShortPatience(1);
-
-template <class T>
-Async<T> ask(std::string name, Async<T> call) {
-  static SharedNames silent;
-  try {
-    T answer = co_await async::with_time_limit(silent.contains(name) ? kShortPatience : kPatience, std::move(call));
-    silent.erase(name);
-    co_return answer;
-  } catch (const async::TimedOut&) {
-    silent.insert(name);
-    throw;
-  }
-}
-
 // Nothing for a text that is none.
 std::optional<Location> parse_location(const std::optional<std::string>& text) {
   if (!text) return std::nullopt;
@@ -41,7 +25,8 @@ std::optional<Location> parse_location(const std::optional<std::string>& text) {
 Async<Locations> fetch(Remote remote, Locations known) {
   if (remote.type == zek_config::RemoteType::vxq)
     co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)), remote.id, std::move(known));
-  const auto config = co_await ask(remote.id, dqz::DqzClient(connect_to_remote(remote)).get_dqz_node_config());
+  const auto config =
+      co_await ask_patiently(remote.id, dqz::DqzClient(connect_to_remote(remote)).get_dqz_node_config());
   if (!config.location) co_return std::nullopt;
   co_return CachedLocationInfo{{{"localhost", *config.location}}};
 }
@@ -54,8 +39,8 @@ std::optional<Location> recall(const Locations& known, const std::string& node) 
 
 // What is returned here is remembered, so a remote that can't be asked is left alone for a while.
 Async<Locations> fetch_or_recall(Remote remote) {
-  auto known = co_await async::blocking(
-      [id = remote.id] { return remote_cache(id).get_if_readable<Locations>(kKey, kKey, INT64_MAX); });
+  auto known =
+      co_await async::blocking([id = remote.id] { return remote_cache(id).get_if_readable<Locations>(kKey, kKey); });
   std::exception_ptr failure;
   try {
     co_return co_await fetch(remote, known ? known->value : std::nullopt);
@@ -70,11 +55,12 @@ Async<Locations> fetch_or_recall(Remote remote) {
 }  // namespace
 
 Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Locations known) {
-  const auto common = parse_location((co_await ask(id, cluster.get_cluster_options())).location);
-  const auto nodes = co_await ask(id, cluster.list_nodes());
+  const auto common = parse_location((co_await ask_patiently(id, cluster.get_cluster_options())).location);
+  const auto nodes = co_await ask_patiently(id, cluster.list_nodes());
   std::vector<Async<vxq::NodeConfig>> calls;
   for (const auto& node : nodes)
-    calls.push_back(ask(id + "/" + node.node, cluster.get_node_config(node.node, vxq::NodeConfigProperty("location"))));
+    calls.push_back(
+        ask_patiently(id + "/" + node.node, cluster.get_node_config(node.node, vxq::NodeConfigProperty("location"))));
   const auto configs = co_await async::all(std::move(calls));
 
   CachedLocationInfo info;

@@ -35,13 +35,18 @@ class NamespacedCache {
   // The same for those who can fetch the value again: an entry that can't be read is logged and counts as missing.
   template <class T>
   std::optional<CacheEntry<T>> get_if_readable(std::string_view key, std::string_view name,
-                                               std::int64_t max_age) const {
-    try {
-      return get<T>(key, max_age);
-    } catch (const BadEntry& error) {
-      logging::error("could not read {} from API cache: {}", name, error.message());
-      return std::nullopt;
-    }
+                                               std::int64_t max_age = INT64_MAX) const {
+    return unless_bad(name, [&] { return get<T>(key, max_age); });
+  }
+
+  // Changes the value while nobody else does. One that is missing or can't be read counts as an empty T.
+  template <class T, class Change>
+  void edit(std::string_view key, std::string_view name, Change change) const {
+    const auto guard = lock(sys::LockKind::kExclusive);
+    auto entry = unless_bad(name, [&] { return read<T>(key, [](std::int64_t) { return true; }); });
+    T value = entry ? std::move(entry->value) : T();
+    change(value);
+    write(key, schema::write_json(value, json::Writer::Order::declared), sys::epoch_i64());
   }
 
   template <class T>
@@ -70,6 +75,16 @@ class NamespacedCache {
   struct BadEntry : Error {
     using Error::Error;
   };
+
+  template <class Read>
+  static std::invoke_result_t<Read> unless_bad(std::string_view name, Read read) {
+    try {
+      return read();
+    } catch (const BadEntry& error) {
+      logging::error("could not read {} from API cache: {}", name, error.message());
+      return std::nullopt;
+    }
+  }
 
   // An entry with a timestamp that isn't wanted is only looked at, which is much quicker.
   template <class T>

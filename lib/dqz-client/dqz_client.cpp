@@ -29,6 +29,22 @@ Async<NodeShellTicket> DqzClient::start_dqz_termproxy() const {
   return post<NodeShellTicket>(path("nodes/localhost/termproxy"), std::nullopt);
 }
 
+Async<zek::SubscriptionInfo> DqzClient::get_dqz_node_subscription() const {
+  return get<zek::SubscriptionInfo>(path("nodes/localhost/subscription"));
+}
+
+Async<std::vector<apt::APTUpdateInfo>> DqzClient::list_dqz_apt_updates() const {
+  return get<std::vector<apt::APTUpdateInfo>>(path("nodes/localhost/apt/update"));
+}
+
+Async<std::vector<apt::APTUpdateInfo>> DqzClient::get_dqz_apt_versions() const {
+  return get<std::vector<apt::APTUpdateInfo>>(path("nodes/localhost/apt/versions"));
+}
+
+Async<apt::APTRepositoriesResult> DqzClient::get_dqz_apt_repositories() const {
+  return get<apt::APTRepositoriesResult>(path("nodes/localhost/apt/repositories"));
+}
+
 Async<identity::Upid> DqzClient::update_dqz_apt_database(UpdateAptDatabase options) const {
   return post<identity::Upid>(path("nodes/localhost/apt/update"), options);
 }

@@ -1,5 +1,6 @@
 // The calls to a backup server. It is a single node, which always goes by the name of localhost.
 #pragma once
+#include "apt/records.hpp"
 #include "client/calls.hpp"
 #include "dqz-api-types/access.hpp"
 #include "dqz-api-types/datastore.hpp"
@@ -9,6 +10,7 @@
 #include "dqz-api-types/tasks.hpp"
 #include "identity/upid.hpp"
 #include "vxq-api-types/cluster.hpp"
+#include "zek-api-types/subscriptions.hpp"
 
 namespace dqz {
 
@@ -22,8 +24,12 @@ class DqzClient : public client::Calls {
   Async<NodeConfig> get_dqz_node_config() const;
   Async<Metrics> get_dqz_metrics(std::optional<bool> history, std::optional<std::int64_t> start_time) const;
   Async<NodeShellTicket> start_dqz_termproxy() const;
+  Async<zek::SubscriptionInfo> get_dqz_node_subscription() const;
 
   // Packages.
+  Async<std::vector<apt::APTUpdateInfo>> list_dqz_apt_updates() const;
+  Async<std::vector<apt::APTUpdateInfo>> get_dqz_apt_versions() const;
+  Async<apt::APTRepositoriesResult> get_dqz_apt_repositories() const;
   Async<identity::Upid> update_dqz_apt_database(UpdateAptDatabase options) const;
   Async<std::string> get_dqz_apt_changelog(std::string name, std::optional<std::string> version) const;
 

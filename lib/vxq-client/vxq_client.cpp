@@ -113,6 +113,23 @@ Async<StorageStatus> VxqClient::get_node_storage_status(std::string node, std::s
   return get<StorageStatus>(path("nodes/{}/storage/{}/status", node, storage));
 }
 
+Async<std::vector<AptUpdateInfo>> VxqClient::list_node_apt_updates(std::string node) const {
+  return get<std::vector<AptUpdateInfo>>(path("nodes/{}/apt/update", node));
+}
+
+Async<std::vector<InstalledPackage>> VxqClient::list_node_apt_versions(std::string node) const {
+  return get<std::vector<InstalledPackage>>(path("nodes/{}/apt/versions", node));
+}
+
+Async<apt::APTRepositoriesResult> VxqClient::get_node_apt_repositories(std::string node) const {
+  return get<apt::APTRepositoriesResult>(path("nodes/{}/apt/repositories", node));
+}
+
+Async<std::string> VxqClient::get_node_apt_changelog(std::string node, std::string name,
+                                                     std::optional<std::string> version) const {
+  return get<std::string>(path("nodes/{}/apt/changelog", node), {{"name", name}, {"version", version}});
+}
+
 Async<VxqUpid> VxqClient::update_node_apt_database(std::string node, UpdateNodeAptDatabase options) const {
   return post<VxqUpid>(path("nodes/{}/apt/update", node), options);
 }

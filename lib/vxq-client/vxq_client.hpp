@@ -1,5 +1,6 @@
 // The calls to a hypervisor cluster.
 #pragma once
+#include "apt/records.hpp"
 #include "client/calls.hpp"
 #include "vxq-api-types/access.hpp"
 #include "vxq-api-types/cluster.hpp"
@@ -10,6 +11,7 @@
 #include "vxq-api-types/migration.hpp"
 #include "vxq-api-types/network.hpp"
 #include "vxq-api-types/nodes.hpp"
+#include "vxq-api-types/packages.hpp"
 #include "vxq-api-types/sdn.hpp"
 #include "vxq-api-types/storage.hpp"
 #include "vxq-api-types/tasks.hpp"
@@ -75,8 +77,15 @@ class VxqClient : public client::Calls {
                                                                     std::optional<ListNetworksType> type = {}) const;
   Async<std::vector<StorageInfo>> list_node_storages(std::string node, StorageQuery query) const;
   Async<StorageStatus> get_node_storage_status(std::string node, std::string storage) const;
-  Async<VxqUpid> update_node_apt_database(std::string node, UpdateNodeAptDatabase options) const;
   Async<NodeShellTicket> open_node_termproxy(std::string node, OpenNodeTermproxy command) const;
+
+  // Packages of a node.
+  Async<std::vector<AptUpdateInfo>> list_node_apt_updates(std::string node) const;
+  Async<std::vector<InstalledPackage>> list_node_apt_versions(std::string node) const;
+  Async<apt::APTRepositoriesResult> get_node_apt_repositories(std::string node) const;
+  Async<std::string> get_node_apt_changelog(std::string node, std::string name,
+                                            std::optional<std::string> version) const;
+  Async<VxqUpid> update_node_apt_database(std::string node, UpdateNodeAptDatabase options) const;
 
   // Tasks. They are asked for with their identifier's text, as it came.
   Async<std::vector<ListTasksResponse>> list_node_tasks(std::string node, ListNodeTasks filters) const;

@@ -1,5 +1,7 @@
 #include "zek-api-types/subscriptions.hpp"
 
+#include <ranges>
+
 using namespace schema;
 using namespace zek;
 
@@ -18,3 +20,33 @@ constinit const RecordOf<NodeSubscriptionInfo> NodeSubscriptionInfo::record{kNod
 
 static constexpr Fields kCachedSubscriptionState{field<&CachedSubscriptionState::node_info>()};
 constinit const RecordOf<CachedSubscriptionState> CachedSubscriptionState::record{kCachedSubscriptionState};
+
+static constexpr Fields kRemoteSubscriptions{
+    field<&RemoteSubscriptions::remote>("Remote name"),
+    field<&RemoteSubscriptions::error>("Any error that occurred when querying remote resources"),
+    field<&RemoteSubscriptions::node_status>("A map from nodename to subscription info").named("node-status"),
+    field<&RemoteSubscriptions::state>("Describes the state of subscription of the remote")};
+constinit const RecordOf<RemoteSubscriptions> RemoteSubscriptions::record{
+    kRemoteSubscriptions, {.description = "Lists the subscription level per node for the remote"}};
+
+SubscriptionLevel zek::subscription_level_from_key(std::string_view key) {
+  if (key.empty()) return SubscriptionLevel::none;
+  const std::size_t dash = key.find('-');
+  if (dash == 0 || dash == key.npos) return SubscriptionLevel::unknown;
+  return schema::from_name<SubscriptionLevel>(key.substr(dash - 1, 1)).value_or(SubscriptionLevel::unknown);
+}
+
+RemoteSubscriptionState zek::summarize_subscription_state(const NodeSubscriptions& nodes) {
+  const auto level_of = [](const auto& node) {
+    const auto& info = node.second;
+    if (!info) return SubscriptionLevel::unknown;
+    const bool is_valid = info->status == SubscriptionStatus::fresh || info->status == SubscriptionStatus::active;
+    return is_valid ? info->level : SubscriptionLevel::none;
+  };
+  const auto [lowest, highest] = std::ranges::minmax(nodes | std::views::transform(level_of));
+  if (lowest == SubscriptionLevel::none) return RemoteSubscriptionState::none;
+  if (highest == SubscriptionLevel::unknown) return RemoteSubscriptionState::unknown;
+  // A node that couldn't be asked says nothing against the others.
+  const bool is_one_level = lowest == highest || lowest == SubscriptionLevel::unknown;
+  return is_one_level ? RemoteSubscriptionState::active : RemoteSubscriptionState::mixed;
+}

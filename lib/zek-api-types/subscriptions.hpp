@@ -42,6 +42,9 @@ constexpr auto words(SubscriptionLevel) {
 }
 constexpr SubscriptionLevel otherwise(SubscriptionLevel) { return SubscriptionLevel::unknown; }
 
+// The letter before the first "-" says it.
+SubscriptionLevel subscription_level_from_key(std::string_view key);
+
 // As a backup server tells it.
 struct SubscriptionInfo {
   SubscriptionStatus status;
@@ -64,10 +67,33 @@ struct NodeSubscriptionInfo {
   static const schema::RecordOf<NodeSubscriptionInfo> record;
 };
 
+using NodeSubscriptions = std::map<std::string, std::optional<NodeSubscriptionInfo>>;  // nothing: it didn't say
+
 struct CachedSubscriptionState {
-  std::map<std::string, std::optional<NodeSubscriptionInfo>> node_info;  // without a record: the node didn't say
+  NodeSubscriptions node_info;
 
   static const schema::RecordOf<CachedSubscriptionState> record;
+};
+
+enum class RemoteSubscriptionState { none, unknown, mixed, active };
+constexpr auto words(RemoteSubscriptionState) {
+  return schema::enumeration({{"none", "If there is at least one node with no valid subscription"},
+                              {"unknown", "If the subscription could not be determined"},
+                              {"mixed", "If all nodes have subscriptions, but with different levels"},
+                              {"active", "All nodes have the same valid subscription level"}});
+}
+
+// Of the nodes of one remote, of which there must be one.
+RemoteSubscriptionState summarize_subscription_state(const NodeSubscriptions& nodes);
+
+// What the API answers about one remote.
+struct RemoteSubscriptions {
+  std::string remote;
+  std::optional<std::string> error;
+  std::optional<NodeSubscriptions> node_status;
+  RemoteSubscriptionState state = RemoteSubscriptionState::unknown;
+
+  static const schema::RecordOf<RemoteSubscriptions> record;
 };
 
 }  // namespace zek

@@ -8,6 +8,7 @@
 #include "server/location_cache.hpp"
 #include "server/metric_collection/top_entities.hpp"
 #include "server/resources/gather.hpp"
+#include "server/subscriptions.hpp"
 #include "zek-api-types/resource_answers.hpp"
 #include "zek-config/views.hpp"
 
@@ -244,6 +245,48 @@ Async<TopEntities> list_top_entities(ListTopEntities parameters, RpcEnvironment 
   co_return co_await server::metric_collection::get_top_entities(std::move(scope), parameters.timeframe);
 }
 
+struct GetSubscriptionStatus {
+  std::int64_t max_age = 86400;
+  bool verbose = false;
+  std::optional<std::string> view;
+
+  static constexpr auto fields() {
+    return Fields{
+        field<&GetSubscriptionStatus::max_age>("Maximum age (in seconds) of cached remote subscription state.",
+                                               IntegerSchema{.default_value = 86400, .minimum = 0})
+            .named("max-age")
+            .defaulted(),
+        field<&GetSubscriptionStatus::verbose>(
+            "If true, includes subscription information per node (with enough privileges)",
+            BooleanSchema{.default_value = false})
+            .defaulted(),
+        field<&GetSubscriptionStatus::view>(kView)};
+  }
+};
+
+Async<std::vector<RemoteSubscriptions>> get_subscription_status(GetSubscriptionStatus parameters, RpcEnvironment env) {
+  const auto scope = co_await async::blocking([=] { return server::Scope(env, parameters.view); });
+  const auto remotes = co_await async::blocking([=] { return server::visible_remotes(scope); });
+  auto found = co_await server::run_on_all_remotes(
+      remotes, [max_age = parameters.max_age](zek_config::Remote remote, std::string) {
+        return server::get_subscription_states(std::move(remote), max_age);
+      });
+  std::vector<RemoteSubscriptions> answer;
+  for (const auto& remote : remotes) {
+    auto& nodes = found.at(remote.id).outcome.result;
+    if (!nodes) {
+      if (scope.selects_remote(remote.id)) answer.push_back({.remote = remote.id, .error = message_of(nodes.error())});
+      continue;
+    }
+    std::erase_if(*nodes, [&](const auto& node) { return !scope.includes_node(remote.id, node.first); });
+    if (nodes->empty()) continue;
+    RemoteSubscriptions& shown = answer.emplace_back(RemoteSubscriptions{.remote = remote.id});
+    shown.state = summarize_subscription_state(*nodes);
+    if (parameters.verbose) shown.node_status = std::move(*nodes);
+  }
+  co_return answer;
+}
+
 }  // namespace
 
 static constexpr ApiMethod kList =
@@ -261,14 +304,18 @@ static constexpr ApiMethod kTopEntities = api_method<list_top_entities>(
          "The user needs to have at least `Resource.Audit` on one resources under `/resource`.\nOnly resources for "
          "which the user has `Resource.Audit` on `/resource/{remote_name}` will be\nconsidered when calculating the "
          "top entities."});
+static constexpr ApiMethod kSubscriptions = api_method<get_subscription_status>(
+    {.description = "Returns the subscription status of the remotes", .access = &anybody});
 
 static constexpr Router kListRouter{.get = &kList};
 static constexpr Router kStatusRouter{.get = &kStatus};
 static constexpr Router kLocationsRouter{.get = &kLocations};
 static constexpr Router kTopEntitiesRouter{.get = &kTopEntities};
+static constexpr Router kSubscriptionsRouter{.get = &kSubscriptions};
 static constexpr auto kDirectories = subdirectories({{"list", &kListRouter},
                                                      {"location-info", &kLocationsRouter},
                                                      {"status", &kStatusRouter},
+                                                     {"subscription", &kSubscriptionsRouter},
                                                      {"top-entities", &kTopEntitiesRouter}});
 
 constinit const Router resources{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};

@@ -12,6 +12,7 @@
 #include "server/metric_collection/host.hpp"
 #include "server/metric_collection/store.hpp"
 #include "server/remote_tasks/refresh.hpp"
+#include "server/remote_updates/summary.hpp"
 
 using namespace std::chrono_literals;
 using enum async::First;
@@ -34,6 +35,8 @@ constexpr Job kJobs[] = {
     {"node-mapping", 1min, kAtOnce, update_node_mapping, "failed to load remote config, not updating cache"},
     {"resource-cache", 910s, kAtOnce, refresh_resources, "could not update resource cache"},
     {"remote-tasks", 10s, kAligned, remote_tasks::follow_remote_tasks, "error when fetching remote tasks"},
+    {"remote-updates", 6h, kAtOnce, remote_updates::refresh_all_remote_updates,
+     "could not refresh remote update cache"},
     {"memory-release", 30s, kAligned, release_memory, "could not release memory"},
 };
 

@@ -15,6 +15,7 @@ class BackupServer(Remote):
     product = "DQZ"
     token_separator = ":"
     token_member = "tokenid"
+    main_package = "quorvex-backup-server"
     version = {"release": "3", "repoid": "7a1d22c0", "version": "4.1"}
     realms = [{"realm": "pam", "type": "pam", "comment": "Linux PAM standard authentication"},
               {"realm": "dqz", "type": "dqz", "default": True}]
@@ -93,7 +94,6 @@ class BackupServer(Remote):
         "GET config/datastore": lambda server, q: [{"name": name, "path": f"/{name}"} for name in server.datastores],
         "GET nodes/{node}/config": lambda server, q: {"description": "", "location": "latitude=48.2,longitude=16.4"},
         "GET nodes/{node}/status": node_status,
-        "GET nodes/{node}/subscription": lambda server, q: {"status": "notfound", "message": "There is no key"},
         "GET status/datastore-usage": datastore_usage,
         "GET status/metrics": Remote.metrics,
     })

@@ -18,6 +18,7 @@ class Cluster(Remote):
     product = "VXQ"
     token_separator = "="
     token_member = "full-tokenid"
+    main_package = "vxq-manager"
     default_task_source = "archive"
     version = {"release": "9.1", "repoid": "b5ce91a2", "version": "9.1.4", "console": "html5"}
     realms = [{"realm": "pam", "type": "pam", "comment": "Linux PAM standard authentication", "default": 1}]
@@ -259,7 +260,6 @@ class Cluster(Remote):
         "GET nodes/{node}/status": node_status,
         "GET nodes/{node}/storage": lambda cluster, q: cluster.storages(q["node"]),
         "GET nodes/{node}/storage/{storage}/status": lambda cluster, q: cluster.storages(q["node"])[0],
-        "GET nodes/{node}/subscription": lambda cluster, q: {"status": "notfound", "message": "There is no key"},
         "GET nodes/{node}/{kind}/{vmid}/config": config,
         "PUT nodes/{node}/{kind}/{vmid}/config": update_config,
         "POST nodes/{node}/{kind}/{vmid}/config": update_config,

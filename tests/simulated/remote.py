@@ -5,9 +5,11 @@ import fnmatch
 import json
 import secrets
 import time
-from collections import deque
+from collections import defaultdict, deque
+from functools import partial
 from urllib.parse import unquote
 
+from tests.simulated.packages import Packages, package_calls
 from tests.simulated.server import Answer, Request, serve_connection
 from tests.simulated.terminal import Terminal
 
@@ -134,6 +136,7 @@ class Remote:
     product: str  # begins tickets, cookies and token headers
     token_separator: str
     token_member: str  # names the token's id in the answer to its creation
+    main_package: str
     calls: dict
     public = {"access/ticket", "access/domains"}
 
@@ -147,6 +150,7 @@ class Remote:
         self.terminals: dict[str, Terminal] = {}  # started and not yet opened, by ticket
         self.tasks: list[Task] = []
         self.task_seconds = 0.5
+        self.packages: dict[str, Packages] = defaultdict(partial(Packages, self.main_package))  # by node
         self.requests: deque[Request] = deque(maxlen=10_000)
         self.faults: dict = {}
         self._numbers = 1000
@@ -312,7 +316,7 @@ class Remote:
             raise Refused(401, "permission denied - invalid ticket")
         return self.terminals.pop(q["vncticket"])
 
-    common_calls = {
+    common_calls = package_calls | {
         "GET access/domains": lambda remote, q: remote.realms,
         "POST access/ticket": create_ticket,
         "POST access/users/{userid}/token/{tokenid}": create_token,

@@ -6,6 +6,7 @@
 #include "dqz-client/snapshots.hpp"
 #include "logging/log.hpp"
 #include "server/api/remotes/shell.hpp"
+#include "server/api/remotes/updates.hpp"
 #include "server/api/rrddata.hpp"
 #include "server/connections.hpp"
 
@@ -128,7 +129,7 @@ static constexpr Router kDatastore{.get = &directory_index<kDatastoreDirectories
 static constexpr Router kDatastoresDirectory{.get = &kDatastores, .match_all = {"datastore", &kDatastore}},
     kStatusDirectory{.get = &kStatus};
 static constexpr auto kNodeDirectories =
-    subdirectories({{"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
+    subdirectories({{"apt", &remote_apt}, {"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
 static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
 static constexpr Router kNodes{.match_all = {"node", &kNode}};
 static constexpr auto kDirectories = subdirectories({{"datastore", &kDatastoresDirectory},

@@ -2,11 +2,11 @@
 // read everything that APT reads.
 #include "access-control/user_info.hpp"
 #include "apt/repositories.hpp"
-#include "apt/updates.hpp"
 #include "async/semaphore.hpp"
 #include "async/shared.hpp"
 #include "daemon/worker_task.hpp"
 #include "schema/update.hpp"
+#include "server/api/changelog.hpp"
 #include "server/api/nodes/host.hpp"
 #include "server/api/ping.hpp"
 #include "zek-config/node_config.hpp"
@@ -18,18 +18,6 @@ namespace api {
 namespace {
 
 constexpr auto kProduct = apt::HostProduct::zek;
-
-struct GetChangelog : AtHost {
-  std::string name;
-  std::optional<std::string> version;
-
-  static constexpr auto fields() {
-    return Fields{AtHost::fields(),
-                  field<&GetChangelog::name>("Package name to get changelog of.",
-                                             StringSchema{.format = &apt::package_name_pattern}),
-                  field<&GetChangelog::version>("Package version to get changelog of. Omit to use candidate version.")};
-  }
-};
 
 struct AddRepository : AtHost {
   apt::APTRepoHandle handle;
@@ -98,7 +86,7 @@ Async<std::vector<apt::APTUpdateInfo>> get_versions(AtHost, RpcEnvironment) {
 }
 
 // Each may take a minute, so that a crowd of them waits here and not on threads that others need.
-Async<std::string> get_changelog(GetChangelog parameters, RpcEnvironment) {
+Async<std::string> get_changelog(GetChangelog<AtHost> parameters, RpcEnvironment) {
   static thread_local const async::Semaphore turns(2);
   const auto turn = co_await turns.acquire();
   co_return co_await async::blocking([=] { return apt::run_apt_changelog(parameters.name, parameters.version); });

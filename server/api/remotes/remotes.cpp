@@ -3,13 +3,16 @@
 #include "server/api/remotes/metric_collection.hpp"
 #include "server/api/remotes/remote.hpp"
 #include "server/api/remotes/tasks.hpp"
+#include "server/api/remotes/updates.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories =
-    subdirectories({{"metric-collection", &metric_collection}, {"remote", &remote}, {"tasks", &remote_tasks}});
+static constexpr auto kDirectories = subdirectories({{"metric-collection", &metric_collection},
+                                                     {"remote", &remote},
+                                                     {"tasks", &remote_tasks},
+                                                     {"updates", &remote_updates}});
 
 constinit const Router remotes{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

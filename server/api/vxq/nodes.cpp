@@ -2,6 +2,7 @@
 #include "server/api/vxq/nodes.hpp"
 
 #include "server/api/remotes/shell.hpp"
+#include "server/api/remotes/updates.hpp"
 #include "server/api/rrddata.hpp"
 #include "server/api/vxq/cluster.hpp"
 #include "vxq-api-types/formats.hpp"
@@ -66,6 +67,7 @@ static constexpr Router kStorages{.get = &cluster_method<"List the storages of t
                                   .match_all = {"storage", &kStorage}};
 
 static constexpr auto kNodeDirectories = subdirectories({
+    {"apt", &remote_apt},
     {"config", &cluster_get<"Get the node's configuration.", kMayAudit,
                             [](const VxqClient& cluster, InNode at) { return cluster.get_node_config(at.node); }>},
     {"network", &cluster_get<"List the node's network interfaces.", kMayAudit,

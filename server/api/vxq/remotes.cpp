@@ -5,6 +5,7 @@
 #include "server/api/vxq/guests.hpp"
 #include "server/api/vxq/nodes.hpp"
 #include "server/api/vxq/tasks.hpp"
+#include "server/remote_updates/summary.hpp"
 #include "server/resources/convert.hpp"
 
 using namespace router;
@@ -50,6 +51,13 @@ Async<std::vector<zek::VxqResource>> list_resources(ListResources parameters, Rp
   co_return resources;
 }
 
+zek::RemoteUpdateSummary get_updates(InCluster at, RpcEnvironment) {
+  const auto remotes = zek_config::cached_remotes_config();
+  const zek_config::Remote* remote = remotes->find(at.remote);
+  if (!remote) throw Error("no such remote '{}'", at.remote);
+  return server::remote_updates::read_cached_update_summary({*remote}).remotes.at(at.remote);
+}
+
 constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
 
 }  // namespace
@@ -59,7 +67,9 @@ static constexpr ApiMethod kList =
 
 static constexpr ApiMethod kListResources =
     api_method<list_resources>({.description = "Query the cluster's resources.", .access = &kMayAudit});
-static constexpr Router kResources{.get = &kListResources};
+static constexpr ApiMethod kGetUpdates = api_method<get_updates>(
+    {.description = "Return the cached update information about a remote.", .access = &kMayAudit});
+static constexpr Router kResources{.get = &kListResources}, kUpdates{.get = &kGetUpdates};
 
 static constexpr auto kDirectories = subdirectories({
     {"cluster-nextid",
@@ -74,6 +84,7 @@ static constexpr auto kDirectories = subdirectories({
     {"qemu", &virtual_machines},
     {"resources", &kResources},
     {"tasks", &cluster_tasks},
+    {"updates", &kUpdates},
 });
 static constexpr Router kRemote{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

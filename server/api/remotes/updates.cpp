@@ -1,0 +1,101 @@
+// Pending updates: those of the whole fleet as they were last seen, and the packages of each node as it shows them now.
+#include "server/api/remotes/updates.hpp"
+
+#include "daemon/worker_task.hpp"
+#include "server/api/changelog.hpp"
+#include "server/api/vxq/cluster.hpp"
+#include "server/remote_tasks/refresh.hpp"
+#include "server/remote_updates/node.hpp"
+#include "server/remote_updates/summary.hpp"
+#include "server/resources/scope.hpp"
+
+using namespace router;
+using namespace server::remote_updates;
+
+namespace api {
+namespace {
+
+std::vector<zek_config::Remote> modifiable_remotes(const RpcEnvironment& env) {
+  const server::Scope scope(env, {}, access_control::kResourceModify);
+  scope.require_any_resource();
+  return server::visible_remotes(scope);
+}
+
+zek::UpdateSummary get_summary(NoParameters, RpcEnvironment env) {
+  return read_cached_update_summary(modifiable_remotes(env));
+}
+
+std::string refresh(NoParameters, RpcEnvironment env) {
+  return daemons::spawn_worker_task(
+      {.worker_type = "refresh-remote-updates", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
+      [remotes = modifiable_remotes(env)](auto task) {
+        return daemons::until_aborted(std::move(task), refresh_remote_updates(remotes));
+      });
+}
+
+zek_config::Remote find_remote(const InNode& at) {
+  const auto remotes = zek_config::cached_remotes_config();
+  const zek_config::Remote* found = remotes->find(at.remote);
+  if (!found) throw Error::http(404, "no such remote '{}'", at.remote);
+  return *found;
+}
+
+std::unique_ptr<const NodePackages> packages_at(const InNode& at) { return packages_of(find_remote(at), at.node); }
+
+Async<std::vector<apt::APTUpdateInfo>> list_updates(InNode at, RpcEnvironment) {
+  const zek_config::Remote remote = find_remote(at);
+  auto state = co_await list_node_updates_and_status(remote, at.node);
+  async::spawn(update_cached_node_summary(remote, at.node, std::move(state.summary)));
+  co_return std::move(state.updates);
+}
+
+Async<zek::RemoteUpid> update_database(InNode at, RpcEnvironment) {
+  const auto packages = packages_at(at);
+  auto task = zek::RemoteUpid::create(at.remote, co_await packages->update_database());
+  co_await server::remote_tasks::track_remote_task(task);
+  co_return task;
+}
+
+Async<std::string> get_changelog(GetChangelog<InNode> at, RpcEnvironment) {
+  const auto packages = packages_at(at);
+  co_return co_await packages->get_changelog(at.name, at.version);
+}
+
+Async<apt::APTRepositoriesResult> get_repositories(InNode at, RpcEnvironment) {
+  const auto packages = packages_at(at);
+  co_return co_await packages->get_repositories();
+}
+
+constexpr std::string_view kAccess = "Resource.Modify privileges are needed on /resource/{remote}";
+constexpr Permission kMayRead = privilege("resource/{remote}/node/{node}/system", access_control::kResourceAudit);
+constexpr Permission kMayChange = privilege("resource/{remote}/node/{node}/system", access_control::kResourceModify);
+
+}  // namespace
+
+static constexpr ApiMethod kSummary =
+    api_method<get_summary>({.description = "Return available update summary for managed remote nodes.",
+                             .access = &anybody,
+                             .access_description = kAccess});
+static constexpr ApiMethod kRefresh = api_method<refresh>(
+    {.description = "Refresh the update summary of all remotes.", .access = &anybody, .access_description = kAccess});
+static constexpr Router kSummaryDirectory{.get = &kSummary}, kRefreshDirectory{.post = &kRefresh};
+static constexpr auto kDirectories = subdirectories({{"refresh", &kRefreshDirectory}, {"summary", &kSummaryDirectory}});
+
+constinit const Router remote_updates{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+static constexpr ApiMethod kUpdates = api_method<list_updates>(
+    {.description = "List available APT updates for a remote VXQ node.", .access = &kMayChange});
+static constexpr ApiMethod kUpdate = api_method<update_database>(
+    {.description = "Update the APT database of a remote VXQ node.", .access = &kMayChange});
+static constexpr ApiMethod kChangelog = api_method<get_changelog>(
+    {.description = "Retrieve the changelog of the specified package for a remote VXQ node.", .access = &kMayChange});
+static constexpr ApiMethod kRepositories =
+    api_method<get_repositories>({.description = "Get configured APT repositories.", .access = &kMayRead});
+static constexpr Router kChangelogDirectory{.get = &kChangelog}, kRepositoriesDirectory{.get = &kRepositories},
+    kUpdateDirectory{.get = &kUpdates, .post = &kUpdate};
+static constexpr auto kAptDirectories = subdirectories(
+    {{"changelog", &kChangelogDirectory}, {"repositories", &kRepositoriesDirectory}, {"update", &kUpdateDirectory}});
+
+constinit const Router remote_apt{.get = &directory_index<kAptDirectories>, .subdirectories = kAptDirectories};
+
+}  // namespace api
