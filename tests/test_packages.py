@@ -1,0 +1,101 @@
+"""The packages of the console's own host, beside what APT itself says about them."""
+
+import hashlib
+import os
+import time
+from pathlib import Path
+
+import pytest
+
+from tests.console import run, stand_in, wait_for
+
+APT = "nodes/localhost/apt"
+REPOSITORY, SOURCES = Path("/var/repository"), Path("/etc/apt/sources.list.d")
+CHANGELOG = "hostname (9999) stable; urgency=low\n\n  * Names are shorter.\n"
+
+PACKAGES = "\n".join(
+    f"Package: {name}\nVersion: 9999\nArchitecture: all\nMaintainer: Nobody <nobody@example.com>\nDescription: {name}\n"
+    f"Filename: {name}.deb\nSize: 1\nSHA256: {'0' * 64}\n{more}" for name, more in (
+        ("hostname", "Depends: fleet-helper\n"), ("fleet-helper", ""), ("unwanted", "")))
+
+
+@pytest.fixture(scope="module")
+def repository(console):
+    """The only source of packages that the host has. It is signed, and newer than what is installed."""
+    index = REPOSITORY / "dists/stable/main/binary-all/Packages"
+    changelog = REPOSITORY / "main/h/hostname/hostname_9999.changelog"
+    for path, text in (index, PACKAGES), (changelog, CHANGELOG):
+        path.parent.mkdir(parents=True)
+        path.write_text(text)
+    digest = hashlib.sha256(index.read_bytes()).hexdigest()
+    release = (f"Origin: Fleet Tests\nLabel: Fleet Tests\nSuite: stable\nCodename: stable\nArchitectures: all\n"
+               f"Components: main\nDate: {time.strftime('%a, %d %b %Y %H:%M:%S UTC', time.gmtime())}\n"
+               f"Changelogs: copy:{REPOSITORY}/@CHANGEPATH@.changelog\n"
+               f"SHA256:\n {digest} {index.stat().st_size} main/binary-all/Packages\n")
+    home = Path("/run/gnupg")
+    home.mkdir(mode=0o700)
+    gpg = ["gpg", "--homedir", home, "--batch", "--passphrase", ""]
+    run(*gpg, "--quick-generate-key", "tests@example.com")
+    run(*gpg, "--output", "/etc/apt/tests.gpg", "--export")
+    run(*gpg, "--output", REPOSITORY / "dists/stable/InRelease", "--clear-sign", input=release)
+
+    for file in [*SOURCES.iterdir(), Path("/etc/apt/sources.list"), Path("/etc/apt/apt.conf.d/docker-clean")]:
+        file.unlink(missing_ok=True)
+    (SOURCES / "tests.list").write_text(f"deb [signed-by=/etc/apt/tests.gpg] file://{REPOSITORY} stable main\n")
+
+
+def end_of(client, task: str) -> str:
+    return wait_for(lambda: client.get(f"nodes/localhost/tasks/{task}/status").get("exitstatus"), 60)
+
+
+def test_what_apt_lists_is_what_the_console_lists(client, repository):
+    assert end_of(client, client.post(f"{APT}/update")) == "OK"
+    listed = {package["Package"]: package for package in client.get(f"{APT}/update")}
+    upgradable = {line.split("/")[0] for line in run("apt", "list", "--upgradable").stdout.splitlines()[1:]}
+    assert listed.keys() == upgradable | {"fleet-helper"} and "hostname" in upgradable
+    policy = run("apt-cache", "policy", "hostname").stdout
+    assert f"Installed: {listed['hostname']['OldVersion']}\n  Candidate: {listed['hostname']['Version']}" in policy
+    assert listed["hostname"]["Origin"] == "Fleet Tests"
+    assert client.get(f"{APT}/changelog", name="hostname") == CHANGELOG
+
+
+def test_an_update_that_is_stopped_ends_apt(client):
+    stand_in("apt-get", "echo $$ > /run/apt-get; exec sleep 600")
+    try:
+        task = client.post(f"{APT}/update")
+        pid = wait_for(lambda: Path("/run/apt-get").exists() and Path("/run/apt-get").read_text())
+        client.delete(f"nodes/localhost/tasks/{task}")
+        assert end_of(client, task) != "OK"
+        assert not os.path.exists(f"/proc/{pid.strip()}")
+    finally:
+        Path("/usr/sbin/apt-get").unlink()
+
+
+def test_apt_reads_the_same_from_files_that_the_console_has_written(client, repository):
+    (SOURCES / "odd.list").write_text(
+        "# a note\n#\ndeb [ arch=amd64,arm64  trusted=yes ] file:/srv/a%20b stable main contrib # why\n"
+        "#deb file:/srv/off x/\ndeb-src [lang=de] \"file:/srv/with blank\" stable main\ndeb file:/srv/flat ./\n"
+        "# the end\n")
+    (SOURCES / "odd.sources").write_text(
+        "# both\nTypes: deb deb-src\nURIs: file:/srv/c\n# in between\n  file:/srv/d\nSuites: one\n# another\n two\n"
+        "Components: main\nX-Note: kept\n\n\nEnabled: no\nTypes: deb\nURIs: file:/srv/e\nSuites: x/\n")
+    others = (SOURCES / "tests.list").read_bytes()
+
+    def sources() -> list[str]:
+        return sorted(run("apt-get", "update", "--print-uris").stdout.splitlines())
+
+    def entries() -> dict[str, list]:
+        files = {file["path"]: file["repositories"] for file in client.get(f"{APT}/repositories")["files"]}
+        for entry in sum(files.values(), []):  # the state may be written out now
+            entry["Options"] = [option for option in entry.get("Options", []) if option["Key"] != "Enabled"]
+        return files
+
+    before, read = sources(), entries()
+    assert len(before) == 30
+    for path in SOURCES / "odd.list", SOURCES / "odd.sources":
+        for index, entry in enumerate(read[str(path)]):
+            for enabled in not entry["Enabled"], entry["Enabled"]:
+                client.post(f"{APT}/repositories", path=str(path), index=index, enabled=enabled)
+                assert (sources() == before) == (enabled == entry["Enabled"])
+    assert entries() == read
+    assert (SOURCES / "tests.list").read_bytes() == others
