@@ -1,12 +1,14 @@
 #include "server/api_certificate.hpp"
 
 #include "daemon/command_socket.hpp"
+#include "logging/log.hpp"
 #include "server/resolv_conf.hpp"
 #include "server/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/host.hpp"
 #include "sys/lock.hpp"
 #include "sys/read.hpp"
+#include "text/quote.hpp"
 #include "text/system_error.hpp"
 
 namespace server {
@@ -89,6 +91,32 @@ void regenerate_self_signed_certificate(bool force) {
 
 Async<void> send_reload_certificate_command() {
   co_await daemons::send_control_command(daemons::read_pid_file(kApiPidFile), "reload-certificate");
+}
+
+keys::CertificateInfo read_certificate_info() {
+  std::string pem;
+  try {
+    pem = sys::read_file(kCertificateFile);
+  } catch (const Error& error) {
+    throw Error("unable to read {} - {}", text::quoted(kCertificateFile), error.message());
+  }
+  return keys::certificate_info_from_pem("proxy.pem", std::move(pem));
+}
+
+Async<void> install_certificate(std::string certificates, std::string private_key) {
+  co_await async::blocking([=] { write_api_certificate_files(keys::checked_pair(certificates, private_key)); });
+  co_await send_reload_certificate_command();
+}
+
+Async<void> remove_certificate() {
+  co_await async::blocking([] {
+    const std::string missing = text::system_error(ENOENT);
+    if (!exists(kCertificateFile)) throw Error("failed to unlink {} - {}", text::quoted(kCertificateFile), missing);
+    if (!exists(kCertificateKeyFile))
+      logging::error("failed to remove certificate private key {} - {}", text::quoted(kCertificateKeyFile), missing);
+    regenerate_self_signed_certificate(true);
+  });
+  co_await send_reload_certificate_command();
 }
 
 }  // namespace server

@@ -2,6 +2,7 @@
 #pragma once
 #include "async/async.hpp"
 #include "keys/certificate.hpp"
+#include "keys/certificate_info.hpp"
 
 namespace server {
 
@@ -23,5 +24,13 @@ void regenerate_self_signed_certificate(bool force);
 
 // Has the running API daemon serve new connections with the files as they are now. Throws where it can't.
 Async<void> send_reload_certificate_command();
+
+keys::CertificateInfo read_certificate_info();
+
+// Writes the pair, if it is one, and has the daemon serve with it.
+Async<void> install_certificate(std::string certificates, std::string private_key);
+
+// A new self-signed one takes its place.
+Async<void> remove_certificate();
 
 }  // namespace server

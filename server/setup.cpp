@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include "acme/accounts.hpp"
 #include "auth-api/keys.hpp"
 #include "server/api_certificate.hpp"
 #include "server/pages.hpp"
@@ -24,6 +25,8 @@ void create_directories() {
       {"/var/log/quorvex-fleet-console/api", 0755, api.uid}, {"/run/quorvex-fleet-console/api-cache", 0750, api.uid},
   };
   for (const auto& [path, mode, owner] : directories) sys::create_directory_checked(path, {mode, owner, api.gid}, true);
+  for (const char* secret : {acme::kDirectory, acme::kAccountsDirectory})
+    sys::create_directory_checked(secret, {0700, root.uid, root.gid}, true);
   sys::CreateOptions job_states{0750, api.uid, api.gid};
   try {
     sys::create_path("/var/lib/quorvex-fleet-console/jobstates", job_states, job_states);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "schema/formats.hpp"
 #include "sys/file.hpp"
 #include "sys/read.hpp"
 #include "text/quote.hpp"
@@ -30,9 +29,6 @@ bool is_temporary(const fs::path& name) {
 }
 
 }  // namespace
-
-constinit const schema::StringSchema kAccountName{.description = "ACME account name.",
-                                                  .format = &schema::identifier_pattern};
 
 std::vector<std::string> list_acme_accounts() {
   std::vector<std::string> names;

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "acme/records.hpp"
+#include "schema/formats.hpp"
 
 namespace acme {
 
@@ -23,7 +24,8 @@ struct AcmeAccountFile {
   }
 };
 
-extern const schema::StringSchema kAccountName;
+inline constexpr schema::StringSchema kAccountName{.description = "ACME account name.",
+                                                   .format = &schema::identifier_pattern};
 
 // All of these block.
 std::vector<std::string> list_acme_accounts();

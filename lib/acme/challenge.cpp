@@ -4,7 +4,6 @@
 
 #include "daemon/server.hpp"
 #include "http/server.hpp"
-#include "http/url.hpp"
 #include "logging/log.hpp"
 #include "sys/command.hpp"
 #include "text/base64.hpp"
@@ -34,21 +33,23 @@ class HttpChallenge final : public ChallengePlugin {
     const std::string token = token_of(challenge);
     auto answer = [path = "/.well-known/acme-challenge/" + token,
                    text = proof.client.key_authorization(token)](http::Request request) -> Async<http::Response> {
-      if (!request.target.starts_with('/')) request.target = http::parse_url(request.target).target;
       if (request.method == "GET" && request.path() == path) co_return http::Response{.body = text};
       co_return http::Response{.status = 404, .body = "Not found."};
     };
-    async::spawn(http::serve_plain(daemons::listen_on_port(80), answer, {}, stop_));
+    async::spawn(http::serve_plain(daemons::listen_on_port(80), answer, {.port_free = port_free_}, stop_));
+    is_serving_ = true;
     co_return challenge.url;
   }
 
+  // The next name needs the port.
   Async<void> teardown(const Proof&) override {
     stop_.set();
-    co_return;
+    if (is_serving_) co_await port_free_.wait();
   }
 
  private:
-  async::Latch stop_;
+  async::Latch stop_, port_free_;
+  bool is_serving_ = false;
 };
 
 // Has the helper set a record below the name.
@@ -67,7 +68,7 @@ class DnsChallenge final : public ChallengePlugin {
     }
     if (delay_ > 0s) {
       logging::info("Sleeping {} seconds to wait for TXT record propagation", delay_.count());
-      co_await async::race(proof.wait(delay_), proof.task->abort_requested.wait());
+      co_await async::race(proof.clock.sleep(delay_), proof.task->abort_requested.wait());
     }
     if (failure) std::rethrow_exception(failure);
     co_return proof.challenge("dns-01").url;

@@ -8,13 +8,20 @@
 
 namespace acme {
 
+// The time that an order takes. In tests it passes at once.
+struct Clock {
+  using Steady = std::chrono::steady_clock;
+  std::function<Async<void>(Steady::duration)> sleep = async::sleep;
+  std::function<Steady::time_point()> now = Steady::now;
+};
+
 // One name that is to be proved, in the task that orders the certificate.
 struct Proof {
   std::shared_ptr<const daemons::WorkerTask> task;
   const AcmeClient& client;
   const AcmeDomain& domain;
   const Authorization& authorization;
-  std::function<Async<void>(std::chrono::steady_clock::duration)> wait = async::sleep;  // tests don't
+  const Clock& clock;
 
   const Challenge& challenge(std::string_view type) const;  // the first one of this type
 };

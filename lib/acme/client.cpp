@@ -191,6 +191,12 @@ Async<std::string> AcmeClient::download_certificate(std::string url) {
   co_return (co_await post(std::move(url), "")).body;
 }
 
+Async<void> AcmeClient::revoke_certificate(std::string certificate) {
+  const auto url = (co_await fetch_directory()).revokeCert;
+  if (!url) throw Error("no 'revokeCert' URL specified by provider");
+  co_await post(*url, fmt::format(R"({{"certificate":"{}"}})", text::to_base64_url(certificate)));
+}
+
 std::string AcmeClient::key_authorization(std::string_view token) const {
   return fmt::format("{}.{}", token, keys::jwk_thumbprint(account().key));
 }

@@ -18,8 +18,7 @@ std::string write_certificate_config(std::string_view path, const AcmeCertificat
   return kStored.write(path, config);
 }
 
-constexpr auto kPlugins =
-    section_config::section_config<std::variant<StandalonePlugin, DnsPlugin>>({{"standalone", "id"}, {"dns", "id"}});
+constexpr auto kPlugins = section_config::section_config<Plugin>({{"standalone", "id"}, {"dns", "id"}});
 
 Plugins parse_plugins(std::string_view path, std::string_view text) {
   Plugins plugins = config::sections<kPlugins>.parse(path, text);

@@ -74,36 +74,46 @@ struct StandalonePlugin {
   static constexpr auto fields() { return schema::Fields{schema::field<&StandalonePlugin::id>(kPluginId)}; }
 };
 
-// Has a helper set records in the domain name system.
-struct DnsPlugin {
+inline constexpr std::string_view kDelayDescription =
+    "Extra delay in seconds to wait before requesting validation.\n\nAllows to cope with long TTL of DNS records.";
+
+struct DnsPluginCore {
   std::string id;
   std::string api;  // which of the helper's ways to do so
   std::optional<std::uint32_t> validation_delay;
   std::optional<bool> disable;
+
+  static constexpr std::uint32_t kDelay = 30;  // seconds, where none is set
+
+  static constexpr schema::RecordOptions options{.description = "DNS ACME Challenge Plugin core data."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&DnsPluginCore::id>(kPluginId).fixed(), field<&DnsPluginCore::api>("DNS API Plugin Id."),
+                  field<&DnsPluginCore::validation_delay>(
+                      kDelayDescription, IntegerSchema{.default_value = kDelay, .minimum = 0, .maximum = 172800})
+                      .named("validation-delay")
+                      .when_deleted("Delete the validation-delay property"),
+                  field<&DnsPluginCore::disable>("Flag to disable the config.", BooleanSchema{.default_value = false})
+                      .when_deleted("Delete the disable property")};
+  }
+};
+
+// Has a helper set records in the domain name system.
+struct DnsPlugin : DnsPluginCore {
   std::string data;  // settings for the helper: UTF-8 as base64url
 
   std::string decoded_data() const;
 
-  static constexpr std::uint32_t kDelay = 30;  // seconds, where none is set
-
   static constexpr schema::RecordOptions options{.description = "DNS ACME Challenge Plugin."};
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{
-        field<&DnsPlugin::id>(kPluginId).fixed(), field<&DnsPlugin::api>("DNS API Plugin Id."),
-        field<&DnsPlugin::validation_delay>(
-            "Extra delay in seconds to wait before requesting validation.\n\nAllows to cope with long TTL of DNS "
-            "records.",
-            IntegerSchema{.default_value = kDelay, .minimum = 0, .maximum = 172800})
-            .named("validation-delay")
-            .when_deleted("Delete the validation-delay property"),
-        field<&DnsPlugin::disable>("Flag to disable the config.", BooleanSchema{.default_value = false})
-            .when_deleted("Delete the disable property"),
-        field<&DnsPlugin::data>("DNS plugin data (base64url encoded without padding).")};
+    return Fields{DnsPluginCore::fields(),
+                  field<&DnsPlugin::data>("DNS plugin data (base64url encoded without padding).")};
   }
 };
 
-using Plugins = section_config::SectionConfigData<std::variant<StandalonePlugin, DnsPlugin>>;
+using Plugin = std::variant<StandalonePlugin, DnsPlugin>;
+using Plugins = section_config::SectionConfigData<Plugin>;
 extern const config::ConfigFile<Plugins> plugins_file;
 
 }  // namespace acme

@@ -7,9 +7,9 @@ namespace acme {
 namespace {
 
 using namespace std::chrono_literals;
-using std::chrono::seconds;
+using daemons::until_aborted;
 
-constexpr seconds kPatience = 1h;
+constexpr auto kPatience = 1h;  // with a status that doesn't change
 constexpr int kLostFinalizations = 5;
 
 std::string shown(auto status) {
@@ -20,15 +20,10 @@ std::string shown(auto status) {
 
 class Order {
  public:
-  Order(std::shared_ptr<const daemons::WorkerTask> task, WantedCertificate wanted, decltype(Proof::wait) wait)
-      : task_(std::move(task)), wanted_(std::move(wanted)), wait_(std::move(wait)) {}
+  Order(std::shared_ptr<const daemons::WorkerTask> task, CertificateOrder wanted)
+      : task_(std::move(task)), wanted_(std::move(wanted)), client_(wanted_.account) {}
 
   Async<keys::CertificatePair> run() {
-    auto [account, plugins] = co_await async::blocking(
-        [name = wanted_.account] { return std::pair(load_acme_account(name), plugins_file.read().value); });
-    client_.emplace(account);
-    plugins_ = std::move(plugins);
-
     co_await until_aborted(task_, place());
     for (const std::string& url : order_.data.authorizations) co_await authorize(url);
     logging::info("All domains validated");
@@ -41,7 +36,7 @@ class Order {
     logging::info("Placing ACME order");
     std::vector<std::string> names;
     for (const AcmeDomain& entry : wanted_.domains) names.push_back(text::to_lower(entry.domain));
-    order_ = co_await client_->place_order(std::move(names));
+    order_ = co_await client_.place_order(std::move(names));
     logging::info("Order URL: {}", order_.url);
   }
 
@@ -60,10 +55,10 @@ class Order {
         wanted_.domains, [&](const AcmeDomain& entry) { return text::equals_ignoring_case(entry.domain, name); });
     if (domain == wanted_.domains.end()) throw Error("no config for domain '{}'", name);
     const std::string id = domain->plugin.value_or("standalone");
-    const auto plugin = create_challenge_plugin(plugins_, id);
+    const auto plugin = wanted_.plugin(id);
     if (!plugin) throw Error("plugin '{}' for domain '{}' not found!", id, name);
 
-    const Proof proof{task_, *client_, *domain, authorization, wait_};
+    const Proof proof{task_, client_, *domain, authorization, wanted_.clock};
     std::exception_ptr failure;
     try {
       logging::info("Setting up validation plugin");
@@ -77,27 +72,29 @@ class Order {
     } catch (const std::exception& error) {
       logging::warn("Failed to teardown plugin '{}' for domain '{}' - {}", id, name, error.what());
     }
+    if (task_->abort_requested.is_set()) throw Error("task aborted");
     if (failure) std::rethrow_exception(failure);
   }
 
   Async<void> fetch(std::string url, Authorization& authorization) {
-    authorization = co_await client_->fetch_authorization(std::move(url));
+    authorization = co_await client_.fetch_authorization(std::move(url));
   }
 
   Async<void> validate(std::string url, std::string challenge) {
     logging::info("Triggering validation");
-    co_await client_->trigger_challenge(challenge);
+    co_await client_.trigger_challenge(challenge);
     logging::info("Sleeping for 5 seconds");
-    co_await wait_(5s);
-    for (seconds waited{}; waited < kPatience; waited += 10s) {
-      const AuthorizationStatus status = (co_await client_->fetch_authorization(url)).status;
+    const auto end = now() + kPatience;
+    co_await sleep(5s);
+    while (true) {
+      const AuthorizationStatus status = (co_await client_.fetch_authorization(url)).status;
       if (status == AuthorizationStatus::valid) co_return;
       if (status != AuthorizationStatus::pending)
         throw Error("validating challenge '{}' failed - status: {}", challenge, shown(status));
+      if (now() >= end) throw Error("validating challenge '{}' failed - still pending after an hour", challenge);
       logging::info("Status is still 'pending', trying again in 10 seconds");
-      co_await wait_(10s);
+      co_await sleep(10s);
     }
-    throw Error("validating challenge '{}' failed - still pending after an hour", challenge);
   }
 
   Async<void> finish() {
@@ -108,31 +105,32 @@ class Order {
     co_await finalize(request.der);
     logging::info("Downloading certificate");
     if (!order_.data.certificate) throw Error("missing certificate url in finalized order");
-    issued_ = {co_await client_->download_certificate(*order_.data.certificate), request.private_key};
+    issued_ = {co_await client_.download_certificate(*order_.data.certificate), request.private_key};
   }
 
   // Until the order is valid.
   Async<void> finalize(std::string request) {
     int lost = 0;
     OrderStatus last = {};
-    for (seconds waited{}, pause{};; waited += pause) {
-      order_.data = co_await client_->fetch_order(order_.url);
+    auto end = now() + kPatience;
+    while (true) {
+      order_.data = co_await client_.fetch_order(order_.url);
       const OrderStatus status = order_.data.status.value_or(OrderStatus::fresh);
-      if (status != std::exchange(last, status)) waited = 0s;
-      if (waited >= kPatience) throw Error("order status: still {} after an hour", shown(status));
-      pause = 5s;
+      if (status != std::exchange(last, status)) end = now() + kPatience;
+      if (now() >= end) throw Error("order status: still {} after an hour", shown(status));
+      auto pause = 5s;
       switch (status) {
         case OrderStatus::pending:
           logging::info("still pending, trying to finalize anyway");
           try {
-            co_await client_->finalize_order(finalize_url(), request);
+            co_await client_.finalize_order(finalize_url(), request);
           } catch (const Error&) {
             if (!order_.data.finalize || lost++ == kLostFinalizations) throw;
           }
           break;
         case OrderStatus::ready:
           logging::info("order is ready, finalizing");
-          co_await client_->finalize_order(finalize_url(), request);
+          co_await client_.finalize_order(finalize_url(), request);
           break;
         case OrderStatus::processing:
           logging::info("still processing, trying again in 30 seconds");
@@ -144,7 +142,7 @@ class Order {
         default:
           throw Error("order status: {}", shown(status));
       }
-      co_await wait_(pause);
+      co_await sleep(pause);
     }
   }
 
@@ -153,25 +151,21 @@ class Order {
     return *order_.data.finalize;
   }
 
+  Async<void> sleep(std::chrono::seconds time) const { return wanted_.clock.sleep(time); }
+  Clock::Steady::time_point now() const { return wanted_.clock.now(); }
+
   std::shared_ptr<const daemons::WorkerTask> task_;
-  WantedCertificate wanted_;
-  decltype(Proof::wait) wait_;
-  std::optional<AcmeClient> client_;
-  Plugins plugins_;
+  CertificateOrder wanted_;
+  AcmeClient client_;
   AcmeOrder order_;
   keys::CertificatePair issued_;
 };
 
 }  // namespace
 
-Async<std::optional<keys::CertificatePair>> order_acme_certificate(std::shared_ptr<const daemons::WorkerTask> task,
-                                                                   WantedCertificate wanted,
-                                                                   decltype(Proof::wait) wait) {
-  if (wanted.domains.empty()) {
-    logging::info("No domains configured to be ordered from an ACME server.");
-    co_return std::nullopt;
-  }
-  Order order(std::move(task), std::move(wanted), std::move(wait));
+Async<keys::CertificatePair> order_certificate(std::shared_ptr<const daemons::WorkerTask> task,
+                                               CertificateOrder wanted) {
+  Order order(std::move(task), std::move(wanted));
   co_return co_await order.run();
 }
 

@@ -5,15 +5,15 @@
 
 namespace acme {
 
-struct WantedCertificate {
-  std::string account;
-  std::vector<AcmeDomain> domains;
+struct CertificateOrder {
+  AcmeAccountFile account;
+  std::vector<AcmeDomain> domains;                                                // one at least
+  std::function<std::unique_ptr<ChallengePlugin>(const std::string& id)> plugin;  // null where there is none
+  Clock clock = {};
 };
 
-// Runs in a worker task, which it ends at once when asked to stop, after taking back what it has set up. Nothing where
-// no domains are wanted. Waits with `wait`, for an hour at most for a status that doesn't change.
-Async<std::optional<keys::CertificatePair>> order_acme_certificate(std::shared_ptr<const daemons::WorkerTask> task,
-                                                                   WantedCertificate wanted,
-                                                                   decltype(Proof::wait) wait = async::sleep);
+// Runs in a worker task and ends at once when that is asked to stop, after taking back what it has set up. Waits for an
+// hour at most for a status that doesn't change. The certificate is what the authority has sent: check it.
+Async<keys::CertificatePair> order_certificate(std::shared_ptr<const daemons::WorkerTask> task, CertificateOrder order);
 
 }  // namespace acme

@@ -191,8 +191,9 @@ Async<void> accept_connections(int listener, Shared server) {
 }
 
 Async<void> run(int listener, std::shared_ptr<Server> server) {
-  const async::Latch ended = server->ended;
+  const async::Latch ended = server->ended, port_free = server->settings.port_free;
   co_await accept_connections(listener, std::move(server));
+  port_free.set();
   co_await ended.wait();
 }
 

@@ -18,6 +18,7 @@ struct AcceptorSettings {
   long pending_limit = 1024;                 // one more than may be between accept and the end of the TLS handshake
   std::chrono::seconds keepalive_idle{120};  // before the first TCP keep-alive probe
   bool debug = false;                        // also logs failed handshakes
+  async::Latch port_free = {};               // set after the shutdown, as soon as others may listen there
 };
 
 // Both take the listening descriptor over and serve until `shutdown` is set. Then they accept nothing more, but answer

@@ -157,6 +157,12 @@ std::string certificate_to_pem(const X509* certificate) {
                  "error formatting certificate chain as PEM");
 }
 
+std::string certificate_to_der(std::string_view pem) {
+  const auto chain = read_chain(pem);
+  if (chain.empty()) throw Error("there is no certificate");
+  return written([&](BIO* out) { return i2d_X509_bio(out, chain[0].get()); }, "unable to write certificate");
+}
+
 std::string certificate_digest(const X509* certificate) {
   std::string digest(32, '\0');
   keys::require(certificate && X509_digest(certificate, EVP_sha256(), writable_bytes(digest), nullptr) == 1,

@@ -32,6 +32,7 @@ CertificatePair checked_pair(std::string_view certificates, std::string_view pri
 bool belong_together(const CertificatePair& pair);
 
 std::string certificate_to_pem(const X509* certificate);
+std::string certificate_to_der(std::string_view pem);     // the first one of a chain
 std::string certificate_digest(const X509* certificate);  // SHA-256, 32 bytes
 
 }  // namespace keys

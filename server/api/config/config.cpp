@@ -1,6 +1,8 @@
 #include "server/api/config/config.hpp"
 
 #include "server/api/config/access/access.hpp"
+#include "server/api/config/acme/acme.hpp"
+#include "server/api/config/certificate.hpp"
 #include "server/api/config/notes.hpp"
 #include "server/api/config/views.hpp"
 
@@ -8,7 +10,11 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"access", &config_access}, {"notes", &notes}, {"views", &views}});
+static constexpr auto kDirectories = subdirectories({{"access", &config_access},
+                                                     {"acme", &acme_directory},
+                                                     {"certificate", &certificate_settings},
+                                                     {"notes", &notes},
+                                                     {"views", &views}});
 
 constinit const Router config_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

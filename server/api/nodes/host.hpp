@@ -5,8 +5,8 @@
 
 namespace api {
 
-extern const router::Router node_apt, node_config, node_dns, node_journal, node_network, node_report, node_status,
-    node_syslog, node_tasks, node_termproxy, node_time, node_vncwebsocket;
+extern const router::Router node_apt, node_certificates, node_config, node_dns, node_journal, node_network, node_report,
+    node_status, node_syslog, node_tasks, node_termproxy, node_time, node_vncwebsocket;
 
 // Whatever name the path gives the host, it is this one.
 struct AtHost {

@@ -23,6 +23,7 @@ std::vector<NodeEntry> list_nodes(NoParameters, RpcEnvironment) { return {{sys::
 }  // namespace
 
 static constexpr auto kDirectories = subdirectories({{"apt", &node_apt},
+                                                     {"certificates", &node_certificates},
                                                      {"config", &node_config},
                                                      {"dns", &node_dns},
                                                      {"journal", &node_journal},

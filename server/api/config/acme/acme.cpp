@@ -1,0 +1,80 @@
+#include "server/api/config/acme/acme.hpp"
+
+#include "acme/client.hpp"
+#include "acme/directories.hpp"
+#include "config/cached_file.hpp"
+#include "sys/read.hpp"
+
+using namespace router;
+using namespace schema;
+
+namespace api {
+namespace {
+
+constexpr const char* kChallengeSchema = "/usr/share/quorvex-acme/dns-challenge-schema.json";
+
+struct GetTerms {
+  std::optional<std::string> directory;
+
+  static constexpr auto fields() { return Fields{field<&GetTerms::directory>("The ACME Directory.")}; }
+};
+
+// What the helper for challenges over DNS can do, and the settings that each of its ways takes.
+struct ChallengeSchema {
+  std::string id, name, type;
+  JsonValue schema;
+
+  static constexpr RecordOptions options{.description = "Schema for an ACME challenge plugin."};
+  static constexpr auto fields() {
+    return Fields{field<&ChallengeSchema::id>("Plugin ID."),
+                  field<&ChallengeSchema::name>("Human readable name, falls back to id."),
+                  field<&ChallengeSchema::type>("Plugin Type."),
+                  field<&ChallengeSchema::schema>("The plugin's parameter schema.")};
+  }
+};
+
+std::vector<acme::KnownDirectory> list_directories(NoParameters, RpcEnvironment) { return acme::known_directories(); }
+
+Async<std::optional<std::string>> get_terms(GetTerms parameters, RpcEnvironment) {
+  acme::AcmeClient client(parameters.directory.value_or(acme::kDefaultDirectory));
+  const auto meta = (co_await client.fetch_directory()).meta;
+  co_return meta ? meta->termsOfService : std::nullopt;
+}
+
+std::vector<ChallengeSchema> read_challenge_schemas() {
+  std::vector<ChallengeSchema> schemas;
+  for (auto& [id, schema] : schema::read_json<std::map<std::string, JsonValue>>(sys::read_file(kChallengeSchema))) {
+    const auto name = schema.is_object() ? schema.find("name") : schema.end();
+    const bool is_named = name != schema.end() && name->is_string();
+    schemas.push_back({id, is_named ? name->get<std::string>() : id, "dns", schema});
+  }
+  return schemas;
+}
+
+std::vector<ChallengeSchema> list_challenge_schemas(NoParameters, RpcEnvironment) {
+  static config::CachedFile<std::vector<ChallengeSchema>> cache;
+  return *cache.get(kChallengeSchema, read_challenge_schemas);
+}
+
+constexpr const char* kListDirectories = "Get named known ACME directory endpoints.";
+
+}  // namespace
+
+static constexpr ApiMethod kDirectories =
+    api_method<list_directories>({.description = kListDirectories, .access = &anybody});
+static constexpr ApiMethod kTerms =
+    api_method<get_terms>({.description = "Get the Terms of Service URL for an ACME directory.", .access = &anybody});
+static constexpr ApiMethod kSchemas =
+    api_method<list_challenge_schemas>({.description = kListDirectories, .access = &anybody});
+
+static constexpr Router kDirectoryList{.get = &kDirectories}, kTermsDirectory{.get = &kTerms},
+    kSchemaList{.get = &kSchemas};
+static constexpr auto kChildren = subdirectories({{"account", &acme_accounts},
+                                                  {"challenge-schema", &kSchemaList},
+                                                  {"directories", &kDirectoryList},
+                                                  {"plugins", &acme_plugins},
+                                                  {"tos", &kTermsDirectory}});
+
+constinit const Router acme_directory{.get = &directory_index<kChildren>, .subdirectories = kChildren};
+
+}  // namespace api

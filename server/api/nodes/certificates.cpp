@@ -1,0 +1,98 @@
+// The certificate that the console serves with: uploaded, signed by an authority or by itself.
+#include "access-control/user_info.hpp"
+#include "schema/secret.hpp"
+#include "server/api/nodes/host.hpp"
+#include "server/api_certificate.hpp"
+#include "server/certificate_tasks.hpp"
+#include "sys/read.hpp"
+#include "text/quote.hpp"
+
+using namespace router;
+using namespace schema;
+
+namespace api {
+namespace {
+
+constexpr BooleanSchema kForce{"Force replacement of existing files.", false};
+constexpr BooleanSchema kRestart{"UI compatibility parameter, ignored", false};
+
+struct Upload : AtHost {
+  std::string certificates;
+  std::optional<Secret> key;
+  bool force = false, restart = false;
+
+  static constexpr auto fields() {
+    return Fields{AtHost::fields(), field<&Upload::certificates>("PEM encoded certificate (chain)."),
+                  field<&Upload::key>("PEM encoded private key."), field<&Upload::force>(kForce).defaulted(),
+                  field<&Upload::restart>(kRestart).defaulted()};
+  }
+};
+
+struct Remove : AtHost {
+  bool restart = false;
+
+  static constexpr auto fields() { return Fields{AtHost::fields(), field<&Remove::restart>(kRestart).defaulted()}; }
+};
+
+struct Order : AtHost {
+  bool force = false;
+
+  static constexpr auto fields() { return Fields{AtHost::fields(), field<&Order::force>(kForce).defaulted()}; }
+};
+
+std::vector<keys::CertificateInfo> get_info(AtHost, RpcEnvironment) { return {server::read_certificate_info()}; }
+
+std::string current_key() {
+  try {
+    return sys::read_file(server::kCertificateKeyFile);
+  } catch (const Error& error) {
+    throw Error("unable to read {} - {}", text::quoted(server::kCertificateKeyFile), error.message());
+  }
+}
+
+Async<std::vector<keys::CertificateInfo>> upload(Upload parameters, RpcEnvironment) {
+  const std::string key = parameters.key ? parameters.key->reveal() : co_await async::blocking(current_key);
+  co_await server::install_certificate(parameters.certificates, key);
+  co_return std::vector{co_await async::blocking(server::read_certificate_info)};
+}
+
+Async<void> remove(Remove, RpcEnvironment) { return server::remove_certificate(); }
+
+std::string order(Order, RpcEnvironment env) {
+  return server::start_certificate_order(server::kNewCertificate, access_control::caller_of(env).to_string());
+}
+
+std::string renew(Order parameters, RpcEnvironment env) {
+  if (!server::is_certificate_due() && !parameters.force)
+    throw Error("Certificate does not expire within the next 30 days and 'force' is not set.");
+  return server::start_certificate_order(server::kRenewedCertificate, access_control::caller_of(env).to_string());
+}
+
+constexpr Permission kMayChange = privilege("system/certificates", access_control::kSystemModify);
+
+constexpr ApiMethod kInfo = api_method<get_info>({.description = "Get certificate info.", .access = &anybody});
+constexpr ApiMethod kUpload =
+    api_method<upload>({.description = "Upload a custom certificate.", .access = &kMayChange, .is_protected = true});
+constexpr ApiMethod kRemove =
+    api_method<remove>({.description = "Delete the current certificate and regenerate a self signed one.",
+                        .access = &kMayChange,
+                        .is_protected = true});
+constexpr ApiMethod kOrder =
+    api_method<order>({.description = "Order a new ACME certificate.", .access = &kMayChange, .is_protected = true});
+constexpr ApiMethod kRenew = api_method<renew>(
+    {.description = "Renew the current ACME certificate if it expires within 30 days (or always if the `force`\n"
+                    "parameter is set).",
+     .access = &kMayChange,
+     .is_protected = true});
+
+constexpr Router kInfoDirectory{.get = &kInfo}, kCustom{.post = &kUpload, .del = &kRemove},
+    kCertificate{.put = &kRenew, .post = &kOrder};
+constexpr auto kOrdered = subdirectories({{"certificate", &kCertificate}});
+constexpr Router kAcme{.get = &directory_index<kOrdered>, .subdirectories = kOrdered};
+constexpr auto kDirectories = subdirectories({{"acme", &kAcme}, {"custom", &kCustom}, {"info", &kInfoDirectory}});
+
+}  // namespace
+
+constinit const Router node_certificates{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api

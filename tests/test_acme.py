@@ -1,0 +1,197 @@
+"""Certificates from an authority: accounts, orders with proofs over HTTP and DNS, and renewal."""
+
+import base64
+import json
+import shutil
+import tempfile
+import time
+from pathlib import Path
+from urllib.parse import quote
+
+import pytest
+
+from tests.authority import BINDING, DIRECTORY, KEY, MANAGEMENT, Authority
+from tests.console import CONFIG, Console, clear, run, wait_for
+
+ACME = CONFIG / "acme"
+CERTIFICATE = "nodes/localhost/certificates/acme/certificate"
+HELPER = Path("/usr/share/quorvex-acme/quorvex-acme")
+
+
+@pytest.fixture(scope="module")
+def authority():
+    authority = Authority()
+    yield authority
+    authority.close()
+
+
+@pytest.fixture(scope="module")
+def console(authority):
+    """Trusts the authority, and has the helper for proofs over DNS."""
+    clear()
+    shutil.copytree(Path(__file__).parent.parent / "packaging/acme", HELPER.parent, dirs_exist_ok=True)
+    console = Console(tempfile.TemporaryFile())
+    console.start(SSL_CERT_FILE=str(authority.certificate))
+    yield console
+    console.stop()
+
+
+def outcome(client, task: str) -> tuple[str, list[str]]:
+    """How the task ends, and what it has logged."""
+    task = f"nodes/localhost/tasks/{quote(task)}"
+    state = wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 60)
+    return state, [line["t"].split(": ", 1)[1] for line in client.get(f"{task}/log", limit=500)]
+
+
+def refusal(client, method: str, path: str, /, **body) -> str:
+    answer = client.request(method, path, body).json
+    assert not answer["success"]
+    return answer["message"] + "".join(f", {name}: {error}" for name, error in answer["errors"].items())
+
+
+def register(client, **parameters) -> str:
+    account = {"contact": "ann@example.org", "directory": DIRECTORY, "tos_url": "data:terms"} | parameters
+    return outcome(client, client.post("config/acme/account", **account))[0]
+
+
+def served_names() -> str:
+    """The names in the certificate that the API daemon serves with."""
+    served = run("openssl", "s_client", "-connect", "127.0.0.1:8443", input="").stdout
+    return run("openssl", "x509", "-noout", "-ext", "subjectAltName", input=served).stdout
+
+
+def test_an_account_lives_from_its_registration_to_its_deactivation(client, authority, console):
+    accounts, file = "config/acme/account", ACME / "accounts/default"
+    assert client.get("config/acme/tos", directory=DIRECTORY).startswith("data:text/plain")
+    assert register(client) == "OK"
+    assert client.get(accounts) == [{"name": "default"}]
+    assert refusal(client, "POST", accounts, contact="ann@example.org") == "account default already exists"
+
+    shown = client.get(f"{accounts}/default")
+    key = json.loads(file.read_text())["key"]
+    assert (shown["directory"], shown["tos"]) == (DIRECTORY, "data:terms")
+    assert shown["account"]["contact"] == ["mailto:ann@example.org"]
+    assert "PRIVATE KEY" not in json.dumps(shown) + console.output
+    assert [(path.stat().st_mode & 0o7777, path.stat().st_uid) for path in (ACME, file.parent, file)] == [
+        (0o700, 0), (0o700, 0), (0o600, 0)]
+
+    for change, contact in (({"contact": "bob@example.org; eve@example.org"}, ["bob", "eve"]), ({}, ["bob", "eve"])):
+        assert outcome(client, client.put(f"{accounts}/default", **change))[0] == "OK"
+        assert client.get(f"{accounts}/default")["account"]["contact"] == [
+            f"mailto:{name}@example.org" for name in contact]
+
+    assert outcome(client, client.delete(f"{accounts}/default"))[0] == "OK"
+    assert client.get(accounts) == []
+    assert client.get(f"{accounts}/_deactivated_default_0")["account"]["status"] == "deactivated"
+    assert register(client) == "OK"
+    assert json.loads(file.read_text())["key"] != key
+
+    authority.stop()
+    state, _ = outcome(client, client.delete(f"{accounts}/default"))
+    assert "Connection refused" in state and client.get(accounts) == [{"name": "default"}]
+    state, log = outcome(client, client.delete(f"{accounts}/default", force=True))
+    assert state == "WARNINGS: 1" and "proceedeing anyway" in log[1], log
+    assert client.get(accounts) == []
+    authority.start()
+
+
+def test_a_customer_proves_who_he_is(client):
+    accounts = "config/acme/account"
+    assert refusal(client, "POST", accounts, contact="ann@example.org", eab_kid="customer-1").startswith("either both")
+    assert register(client, name="customer", **BINDING) == "OK"
+    assert "unauthorized" in register(client, name="thief", **(BINDING | {"eab_hmac_key": "AAAA"}))
+    assert client.get(accounts) == [{"name": "customer"}]
+
+
+def test_plugins_keep_what_the_helper_needs(client):
+    def data(text: bytes) -> str:
+        return base64.b64encode(text).decode()
+
+    plugins, given = "config/acme/plugins", {"id": "dns", "type": "dns", "api": "nsupdate"}
+    standalone = {"plugin": "standalone", "type": "standalone"}
+    assert client.get(plugins) == [standalone]
+    for changes, message in (({"type": "standalone"}, 'type: invalid ACME plugin type: "standalone"'),
+                             ({"id": "standalone"}, 'id: ACME plugin ID "standalone" already exists'),
+                             ({"data": data(b"\xff")}, "data must be valid UTF-8")):
+        assert message in refusal(client, "POST", plugins, **(given | {"data": data(b"a=b")} | changes))
+
+    client.post(plugins, **given, data=data("käse=1\n".encode()), **{"validation-delay": 5})
+    shown = client.request("GET", f"{plugins}/dns").json
+    assert shown["data"] == {"plugin": "dns", "type": "dns", "api": "nsupdate", "data": "käse=1\n",
+                             "validation-delay": 5}
+    assert "data a8Okc2U9MQo\n" in (ACME / "plugins.cfg").read_text()
+    client.put(f"{plugins}/dns", data=data(b"a=b"), delete=["validation-delay"], digest=shown["digest"])
+    assert "detected modified configuration" in refusal(client, "PUT", f"{plugins}/dns", digest=shown["digest"])
+    assert {"plugin": "dns", "type": "dns", "api": "nsupdate", "data": "a=b"} in client.get(plugins)
+
+    assert refusal(client, "PUT", f"{plugins}/standalone") == 'cannot update plugin of type "standalone"'
+    for plugin in "standalone", "dns":
+        client.delete(f"{plugins}/{plugin}")
+    assert client.get(plugins) == [standalone]
+    assert refusal(client, "DELETE", f"{plugins}/dns") == "no such plugin"
+
+
+def test_settings_name_each_domain_once(client):
+    client.put("config/certificate", acmedomain0="A.test", acmedomain3="b.test,plugin=dns")
+    shown = client.request("GET", "config/certificate").json
+    assert shown["data"] == {"acmedomain0": "A.test", "acmedomain3": "b.test,plugin=dns"}
+    assert refusal(client, "PUT", "config/certificate", acmedomain1="a.TEST") == (
+        "duplicate domain 'a.TEST' in ACME config")
+    client.put("config/certificate", delete=["acmedomain0", "acmedomain3"], digest=shown["digest"])
+    assert client.get("config/certificate") == {}
+
+
+def test_names_are_proved_over_http_and_over_dns(client, authority):
+    """Two orders at once, so that one waits while the other does."""
+    register(client)
+    names = [f"acmedomain{i}" for i in range(3)]
+    client.put("config/certificate", **dict(zip(names, ("One.test", "two.test", "three.test"))))
+    over_http = client.post(CERTIFICATE)
+    settings = f"server=127.0.0.1\nkey=console\nsecret={KEY}\n".encode()
+    client.post("config/acme/plugins", id="zone", type="dns", api="nsupdate",
+                data=base64.b64encode(settings).decode(), **{"validation-delay": 1})
+    client.put("config/certificate", **{name: f"{domain},plugin=zone" for name, domain in zip(
+        names, ("four.test", "five.test", "elsewhere.test,alias=proofs.test"))})
+    over_dns = client.put(CERTIFICATE, force=True)
+    for task in over_http, over_dns:
+        state, log = outcome(client, task)
+        assert state == "OK", log
+        assert log.count("Triggering validation") == 3
+    assert log.count("teardown of _acme-challenge.proofs.test. done") == 1
+    assert run("dig", "+short", "@127.0.0.1", "TXT", "_acme-challenge.four.test").stdout == ""
+
+    served = served_names()
+    assert all(f"DNS:{name}.test" in served for name in ("four", "five", "elsewhere")) or "DNS:one.test" in served
+    (root := Path("/run/authority/root.pem")).write_text(authority.fetch(f"{MANAGEMENT}/roots/0"))
+    chain = CONFIG / "auth/api.pem"
+    run("openssl", "verify", "-CAfile", root, "-untrusted", chain, chain)
+
+
+def test_a_stopped_order_takes_back_what_it_has_set_up(client):
+    client.put("config/certificate", acmedomain0="six.test,plugin=zone", delete=["acmedomain1", "acmedomain2"])
+    before, helper = served_names(), HELPER.read_text()
+    HELPER.write_text("echo $1 $2 $3 as $(id -un):$(id -Gn); [ $1 = teardown ] || sleep 1000")
+    task = client.post(CERTIFICATE)
+    log = f"nodes/localhost/tasks/{quote(task)}/log"
+    wait_for(lambda: any("setup nsupdate" in line["t"] for line in client.get(log)))
+    started = time.monotonic()
+    client.delete(f"nodes/localhost/tasks/{quote(task)}")
+    state, lines = outcome(client, task)
+    assert time.monotonic() - started < 3
+    assert state == "task aborted"
+    assert "teardown nsupdate six.test as nobody:nogroup" in lines
+    assert served_names() == before
+    HELPER.write_text(helper)
+
+
+def test_renewal_is_for_certificates_that_end_soon(client):
+    client.put("config/certificate", delete=["acmedomain0"])
+    for days, state in ((31, None), (29, "OK")):
+        pair = run("openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-days",
+                   days, "-subj", "/CN=console", "-keyout", "-").stdout
+        client.post("nodes/localhost/certificates/custom", certificates=pair, key=pair)
+        if state:
+            assert outcome(client, client.put(CERTIFICATE)) == (
+                "OK", ["No domains configured to be ordered from an ACME server.", "TASK OK"])
+        else:
+            assert refusal(client, "PUT", CERTIFICATE).startswith("Certificate does not expire within the next 30 days")
