@@ -43,7 +43,7 @@ void SecretStore::verify(const std::string& owner, std::string_view secret) {
   auto hashes = cache_.get(file_.path, [&] { return file_.read().value; });
   auto stored = hashes->find(owner);
   if (stored == hashes->end() || !stored->second.is_string()) {
-    if (kind_ == SecretKind::kPassword) sys::hash_password_yescrypt(secret);  // takes as long as for those who have one
+    sys::hash_password_yescrypt(secret);  // takes as long as for those who have one
     throw Error("{}", unknown_);
   }
   const auto& hash = stored->second.get_ref<const std::string&>();
@@ -84,6 +84,13 @@ SecretStore& token_secrets() {
   static SecretStore store(SecretKind::kRandom, "/etc/quorvex-fleet-console/access/token.shadow",
                            "/etc/quorvex-fleet-console/access/token.shadow.lock", sys::get_api_create_options,
                            sys::get_api_rw_create_options, "invalid API token");
+  return store;
+}
+
+SecretStore& answer_token_secrets() {
+  static SecretStore store(SecretKind::kRandom, "/etc/quorvex-fleet-console/autoinst/tokens.shadow",
+                           "/etc/quorvex-fleet-console/autoinst/.tokens.shadow.lock", sys::get_api_create_options,
+                           sys::get_api_rw_create_options, "invalid access secret");
   return store;
 }
 

@@ -40,4 +40,7 @@ class SecretStore {
 // Secrets of API tokens. The API daemon verifies them itself.
 SecretStore& token_secrets();
 
+// Secrets of the tokens that installers present to get an answer.
+SecretStore& answer_token_secrets();
+
 }  // namespace access_control

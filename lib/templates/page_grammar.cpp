@@ -12,8 +12,6 @@
 namespace templates {
 namespace {
 
-using Arguments = std::span<const JsonValue* const>;
-
 bool is_true(const JsonValue& value) {
   if (value.is_string()) return !value.get_ref<const std::string&>().empty();
   if (value.is_array()) return !value.empty();
@@ -79,17 +77,17 @@ JsonValue log(Arguments arguments) {
   return nullptr;
 }
 
-const Language kPages{.functions = {{"eq", compare<std::equal_to<>>},
-                                    {"ne", compare<std::not_equal_to<>>},
-                                    {"gt", compare<std::greater<>>},
-                                    {"gte", compare<std::greater_equal<>>},
-                                    {"lt", compare<std::less<>>},
-                                    {"lte", compare<std::less_equal<>>},
-                                    {"and", all_true},
-                                    {"or", any_true},
-                                    {"not", none_true},
-                                    {"len", length},
-                                    {"log", log}},
+const Language kPages{.functions = {{"eq", {compare<std::equal_to<>>}},
+                                    {"ne", {compare<std::not_equal_to<>>}},
+                                    {"gt", {compare<std::greater<>>}},
+                                    {"gte", {compare<std::greater_equal<>>}},
+                                    {"lt", {compare<std::less<>>}},
+                                    {"lte", {compare<std::less_equal<>>}},
+                                    {"and", {all_true}},
+                                    {"or", {any_true}},
+                                    {"not", {none_true}},
+                                    {"len", {length}},
+                                    {"log", {log}}},
                       .is_true = is_true,
                       .escape = escape};
 

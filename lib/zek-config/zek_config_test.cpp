@@ -1,11 +1,13 @@
 #include <fstream>
 #include <gtest/gtest.h>
+#include <random>
 
 #include "schema/update.hpp"
 #include "schema/verify.hpp"
 #include "sys/read.hpp"
 #include "sys/testing.hpp"
 #include "text/testing.hpp"
+#include "zek-config/auto_install.hpp"
 #include "zek-config/config_version_cache.hpp"
 #include "zek-config/node_config.hpp"
 
@@ -77,6 +79,41 @@ TEST_F(ConfigVersions, AreRefusedWhenDamaged) {
     EXPECT_THROW(ConfigVersionCache{directory_}, Error);
   }
   EXPECT_THROW(ConfigVersionCache("/proc"), Error);
+}
+
+// Whatever operators give comes back as it was, or is refused before it gets into the file.
+TEST(PreparedConfigs, ReadBackAsTheyWere) {
+  constexpr std::string_view kLetters = "aB7,=\"\\/*[]{}:\n";
+  std::minstd_rand random(1);
+  auto text = [&] {
+    std::string made;
+    for (std::size_t size = random() % 5; size > 0; --size) made += kLetters[random() % kLetters.size()];
+    return made;
+  };
+  int written = 0;
+  for (int i = 0; i < 2000; ++i) {
+    installer::StoredConfig config;
+    config.id = "id" + text();
+    config.country = "at";
+    config.fqdn = text();
+    config.mailto = "me" + text();
+    config.target_filter = {{"/a/b", text()}, {"/c", text()}};
+    config.netdev_filter = {{"A", text()}};
+    config.template_counters = {{"n", -5}};
+    config.filesystem.emplace<3>().hdsize = 2.5;
+    PreparedConfigs configs;
+    configs.insert(config.id, config);
+    try {
+      const std::string file = prepared_configs_file.codec.write("prepared.cfg", configs);
+      const PreparedConfigs found = prepared_configs_file.codec.parse("prepared.cfg", file);
+      ASSERT_EQ(found.size(), 1) << file;
+      EXPECT_EQ(found.begin()->id, config.id);
+      EXPECT_EQ(write_json(found.begin()->record), write_json(config)) << file;
+      ++written;
+    } catch (const Error&) {
+    }
+  }
+  EXPECT_GT(written, 50);
 }
 
 }  // namespace

@@ -1,6 +1,7 @@
 #include "server/api/root.hpp"
 
 #include "server/api/access/access.hpp"
+#include "server/api/auto_installer/auto_installer.hpp"
 #include "server/api/config/config.hpp"
 #include "server/api/dqz/dqz.hpp"
 #include "server/api/nodes/nodes.hpp"
@@ -14,6 +15,7 @@ using namespace router;
 namespace api {
 
 static constexpr auto kDirectories = subdirectories({{"access", &access},
+                                                     {"auto-install", &auto_installer},
                                                      {"config", &config_directory},
                                                      {"dqz", &dqz_directory},
                                                      {"nodes", &nodes},

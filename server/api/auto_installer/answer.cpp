@@ -1,0 +1,167 @@
+// Gives installers their answers.
+#include "access-control/secret_store.hpp"
+#include "async/semaphore.hpp"
+#include "installer/rendering.hpp"
+#include "logging/log.hpp"
+#include "server/api/auto_installer/auto_installer.hpp"
+#include "sys/password.hpp"
+#include "sys/time.hpp"
+#include "text/base64.hpp"
+#include "text/utf8.hpp"
+#include "zek-config/auto_install.hpp"
+
+using namespace router;
+using namespace schema;
+using namespace zek_config;
+using installer::Answer;
+using installer::AnswerFetchData;
+using installer::StoredConfig;
+using installer::SystemInfo;
+
+namespace api {
+namespace {
+
+// As it was sent: only who has a valid token learns what is wrong with it.
+struct PostedInfo {
+  OtherMembers members;
+
+  static constexpr auto fields() {
+    auto all = bare_field<&PostedInfo::members>({}, &describe<AnswerFetchData>::record.schema);
+    all.name = {};
+    all.presence = Presence::optional;
+    all.role = Role::others;
+    return Fields{all};
+  }
+};
+
+const std::string kNobody;
+
+// The id of the token in the header, if it is valid. To find out that it isn't takes the time of one hash, whatever is
+// wrong with it.
+Async<std::optional<std::string>> authenticated_token(std::string header) {
+  const std::size_t blank = header.find(' '), colon = header.find(':', std::min(blank, header.size()));
+  if (blank == header.npos || !text::equals_ignoring_case(header.substr(0, blank), "bearer")) co_return std::nullopt;
+  std::string id, secret;
+  if (colon != header.npos) {
+    id = header.substr(blank + 1, colon - blank - 1);
+    secret = header.substr(colon + 1);
+  }
+  co_return co_await async::checking_password([id, secret] -> std::optional<std::string> {
+    try {
+      const AnswerTokens tokens = answer_tokens_file.read().value;
+      const AnswerToken* token = tokens.find(id);
+      access_control::answer_token_secrets().verify(token && token->is_active() ? id : kNobody, secret);
+      return id;
+    } catch (const Error& error) {
+      logging::debug("answer token refused: {}", chain(error));
+      return std::nullopt;
+    }
+  });
+}
+
+// The first one that fits, or else the default one.
+StoredConfig* choose_config(const std::string& token, PreparedConfigs& configs, const JsonValue& info) {
+  StoredConfig *match = nullptr, *standard = nullptr;
+  for (const auto& [id, _] : configs) {
+    StoredConfig& config = *configs.find(id);
+    if (std::ranges::find(config.authorized_tokens, token) == config.authorized_tokens.end()) continue;
+    if (config.is_default) {
+      standard = &config;
+    } else if (!config.target_filter.empty() && installer::fits(config.target_filter, info)) {
+      if (match) {
+        logging::warn("multiple prepared answers match the request for token '{}'; using '{}'", token, match->id);
+        break;
+      }
+      match = &config;
+    }
+  }
+  return match ? match : standard;
+}
+
+installer::PostInstallationWebhook webhook(const StoredConfig& config, const Installation& installation) {
+  std::string_view base = *config.post_hook_base_url;
+  base = base.substr(0, base.find_last_not_of('/') + 1);
+  return {.url = fmt::format("{}/api2/json/auto-install/installations/{}/post-hook", base, installation.uuid.text),
+          .cert_fingerprint = config.post_hook_cert_fp,
+          .auth_token = installation.post_hook_token};
+}
+
+// Everything that could fail comes before the counters go up; and as the configurations are locked all the while, each
+// machine gets numbers of its own and no change of an operator is lost.
+Answer produce_answer(const std::string& token, SystemInfo posted) {
+  const auto guard = prepared_configs_file.lock();
+  PreparedConfigs configs = prepared_configs_file.read().value;
+  const JsonValue info = to_value(posted);
+  Installation installation{.uuid = {sys::random_uuid()},
+                            .received_at = sys::epoch_i64(),
+                            .status = InstallationStatus::no_answer_found,
+                            .info = std::move(posted),
+                            .answer_id = {},
+                            .post_hook_data = {},
+                            .post_hook_token = {}};
+  StoredConfig* config = choose_config(token, configs, info);
+  if (!config) {
+    save_installation(installation);
+    throw Error("no answer file found");
+  }
+  Answer answer = installer::render_answer(*config, info);
+  installation.answer_id = config->id;
+  installation.status = InstallationStatus::answer_sent;
+  if (config->post_hook_base_url) {
+    installation.status = InstallationStatus::in_progress;
+    installation.post_hook_token = text::to_hex(sys::random_byte_vec(16));
+    answer.post_installation_webhook = webhook(*config, installation);
+  }
+  installer::count_up(config->template_counters);
+  auto new_configs = prepared_configs_file.prepare(configs);
+  save_installation(installation);
+  new_configs.replace();
+  return answer;
+}
+
+Async<http::Response> make_response(std::string token, PostedInfo posted) {
+  // When a whole rack boots, its machines wait here and not on threads that others need.
+  static thread_local const async::Semaphore turns(1);
+  std::exception_ptr failure;
+  try {
+    AnswerFetchData data;
+    try {
+      data = from_value<AnswerFetchData>(posted.members);
+    } catch (const Error& error) {
+      throw with_context(fmt::format("failed to deserialize body: {}", error.message()));
+    }
+    const auto turn = co_await turns.acquire();
+    const Answer answer = co_await async::blocking(
+        [token, info = SystemInfo(std::move(data))]() mutable { return produce_answer(token, std::move(info)); });
+    co_return http::Response{.headers = {{"Content-Type", "application/json; charset=utf-8"}},
+                             .body = write_json(answer, json::Writer::Order::declared)};
+  } catch (...) {
+    failure = std::current_exception();
+  }
+  co_return http::Response{.status = 400,
+                           .headers = {{"Content-Type", "text/plain; charset=utf-8"}},
+                           .body = message_of(failure),
+                           .error_message = chain(failure)};
+}
+
+Async<http::Response> serve_answer(http::Request request, PostedInfo posted, RpcEnvironment) {
+  const std::string* header = request.headers.text("Authorization");
+  if (auto token = co_await authenticated_token(header ? *header : ""))
+    co_return co_await make_response(*std::move(token), std::move(posted));
+
+  const std::string bytes = sys::random_byte_vec(2);
+  const int number = static_cast<unsigned char>(bytes[0]) | static_cast<unsigned char>(bytes[1]) << 8;
+  co_await async::sleep(std::chrono::milliseconds(500 + number / 64));
+  co_return http::Response{.status = 401, .error_message = "invalid answer token"};
+}
+
+}  // namespace
+
+static constexpr ApiMethod kAnswer =
+    api_method<serve_answer>({.description = "Handles the system information of a new machine to install.",
+                              .access = &world,
+                              .access_description = "Implemented through specialized bearer tokens."});
+
+constinit const Router installer_answer{.post = &kAnswer};
+
+}  // namespace api

@@ -1,0 +1,213 @@
+// The configurations that answers are made from.
+#include "access-control/privileges.hpp"
+#include "installer/rendering.hpp"
+#include "schema/secret.hpp"
+#include "server/api/auto_installer/auto_installer.hpp"
+#include "server/api/auto_installer/tokens.hpp"
+#include "sys/password.hpp"
+#include "text/utf8.hpp"
+
+using namespace router;
+using namespace schema;
+using installer::PreparedConfig;
+using installer::StoredConfig;
+using zek_config::prepared_configs_file;
+using zek_config::PreparedConfigs;
+
+namespace api {
+namespace {
+
+constexpr StringSchema kRootPassword{
+    .description = "Root Password.", .min_length = 8, .max_length = 64, .format = &single_line_pattern};
+
+struct ConfigId {
+  std::string id;
+
+  static constexpr auto fields() { return Fields{field<&ConfigId::id>(PreparedConfig::kId)}; }
+};
+struct CreateConfig : PreparedConfig {
+  std::optional<Secret> root_password;
+
+  static constexpr auto fields() {
+    return Fields{PreparedConfig::fields(), field<&CreateConfig::root_password>(kRootPassword).named("root-password")};
+  }
+};
+
+// What else may be missing can only be replaced.
+enum class Deletable { target_filter, netdev_filter, disk_filter, root_ssh_keys, base_url, cert_fp, counters };
+constexpr auto words(Deletable) {
+  return enumeration({{"target-filter", "Delete all target filters"},
+                      {"netdev-filter", "Delete all udev property filters for the management network device"},
+                      {"disk-filter", "Delete all udev property filters for disks"},
+                      {"root-ssh-keys", "Delete all `root` user public ssh keys."},
+                      {"post-hook-base-url", "Delete the post-installation notification base url."},
+                      {"post-hook-cert-fp", "Delete the post-installation notification certificate fingerprint."},
+                      {"template-counters", "Delete all templating counters."}});
+}
+
+struct UpdateConfig : ConfigId {
+  std::vector<Deletable> deletions;
+  std::optional<std::string> digest;
+  std::optional<Secret> root_password;
+  Update<PreparedConfig> changes;
+
+  static constexpr auto fields() {
+    return Fields{ConfigId::fields(),
+                  field<&UpdateConfig::deletions>("List of properties to delete.").named("delete").defaulted(),
+                  field<&UpdateConfig::digest>(kDigest),
+                  field<&UpdateConfig::root_password>(kRootPassword).named("root-password"),
+                  update<&UpdateConfig::changes>()};
+  }
+};
+
+struct SavedConfig {
+  PreparedConfig config;
+  std::optional<NewAnswerToken> token;  // where one was made for it
+
+  static constexpr RecordOptions options{.description = "Result when creating a new installation configuration."};
+  static constexpr auto fields() {
+    return Fields{field<&SavedConfig::config>(), field<&SavedConfig::token>().null_when_unset()};
+  }
+};
+
+// As clients may see it.
+PreparedConfig shown(PreparedConfig config) {
+  config.root_password_hashed.reset();
+  return config;
+}
+
+void clear(PreparedConfig& config, Deletable member) {
+  switch (member) {
+    case Deletable::target_filter:
+      return config.target_filter.clear();
+    case Deletable::netdev_filter:
+      return config.netdev_filter.clear();
+    case Deletable::disk_filter:
+      return config.disk_filter.clear();
+    case Deletable::root_ssh_keys:
+      return config.root_ssh_keys.clear();
+    case Deletable::base_url:
+      return config.post_hook_base_url.reset();
+    case Deletable::cert_fp:
+      return config.post_hook_cert_fp.reset();
+    case Deletable::counters:
+      return config.template_counters.clear();
+  }
+}
+
+std::optional<std::string> hashed(const std::optional<Secret>& password) {
+  return password ? std::optional(sys::hash_password_yescrypt(password->reveal())) : std::nullopt;
+}
+
+void check_udev_keys(const installer::Texts& filter) {
+  for (const auto& [key, _] : filter)
+    if (!zek::udev_filter_key_pattern.matches(key)) throw Error::http(400, "invalid udev filter key: '{}'", key);
+}
+
+void refuse_second_default(const PreparedConfigs& configs, const std::string& id) {
+  for (const auto& [other, config] : configs)
+    if (config.is_default && other != id)
+      throw Error::http(409, "configuration '{}' is already the default answer", other);
+}
+
+// Call it with the file locked. A token is made last, when nothing is left that could refuse the configuration.
+SavedConfig save(PreparedConfigs& configs, StoredConfig config, bool needs_token, const RpcEnvironment& env) {
+  if (!config.is_default && config.target_filter.empty())
+    throw Error::http(400,
+                      "non-default answer requires at least one target-filter entry, otherwise it can never match");
+  // The file could not give these back as they are.
+  if (text::trim(config.id) != config.id) throw Error::http(400, "the ID '{}' has blanks around it", config.id);
+  for (const auto& [pointer, _] : config.target_filter)
+    if (pointer.find_first_of(",=\"") != pointer.npos || text::trim(pointer) != pointer)
+      throw Error::http(400, "invalid target filter key: '{}'", pointer);
+  check_udev_keys(config.netdev_filter);
+  check_udev_keys(config.disk_filter);
+  installer::check_counters(config.template_counters);
+  if (needs_token) config.authorized_tokens = {fmt::format("{}-{}", config.id, sys::random_uuid().substr(0, 8))};
+  configs.insert(config.id, config);
+  auto new_configs = prepared_configs_file.prepare(configs);
+
+  SavedConfig saved{shown(config), {}};
+  if (needs_token)
+    saved.token = issue_answer_token({.id = config.authorized_tokens[0],
+                                      .created_by = {},
+                                      .comment = "Automatically generated.",
+                                      .enabled = true,
+                                      .expire_at = {}},
+                                     env);
+  new_configs.replace();
+  return saved;
+}
+
+std::vector<PreparedConfig> list_configs(NoParameters, RpcEnvironment env) {
+  auto [configs, digest] = prepared_configs_file.read();
+  env.set_result_attribute("digest", digest);
+  std::vector<PreparedConfig> list;
+  for (const auto& [_, config] : configs) list.push_back(shown(config));
+  return list;
+}
+
+StoredConfig& existing_config(PreparedConfigs& configs, const std::string& id) {
+  StoredConfig* config = configs.find(id);
+  if (!config) throw Error::http(404, "no such prepared answer configuration: {}", id);
+  return *config;
+}
+
+PreparedConfig get_config(ConfigId at, RpcEnvironment) {
+  PreparedConfigs configs = prepared_configs_file.read().value;
+  return shown(existing_config(configs, at.id));
+}
+
+SavedConfig create_config(CreateConfig given, RpcEnvironment env) {
+  if (auto hash = hashed(given.root_password)) given.root_password_hashed = std::move(hash);
+  const auto guard = prepared_configs_file.lock();
+  PreparedConfigs configs = prepared_configs_file.read().value;
+  if (configs.find(given.id)) throw Error::http(409, "configuration with ID {} already exists", given.id);
+  if (given.is_default) refuse_second_default(configs, given.id);
+  if (!given.root_password_hashed)
+    throw Error::http(400, "either `root-password` or `root-password-hashed` must be set");
+  const bool needs_token = given.authorized_tokens.empty();
+  return save(configs, {std::move(given)}, needs_token, env);
+}
+
+SavedConfig update_config(UpdateConfig given, RpcEnvironment env) {
+  const auto hash = hashed(given.root_password);
+  const auto guard = prepared_configs_file.lock();
+  auto [configs, digest] = prepared_configs_file.read();
+  config::check_digest(given.digest, digest);
+  if (given.changes.gives("is-default") && given.changes.members.at("is-default") == true)
+    refuse_second_default(configs, given.id);
+  StoredConfig config = existing_config(configs, given.id);
+  for (Deletable one : given.deletions) clear(config, one);
+  given.changes.apply(config);
+  if (hash) config.root_password_hashed = hash;
+  const bool needs_token = given.changes.gives("authorized-tokens") && config.authorized_tokens.empty();
+  return save(configs, std::move(config), needs_token, env);
+}
+
+void delete_config(ConfigId at, RpcEnvironment) {
+  prepared_configs_file.edit({}, [&](PreparedConfigs& configs) {
+    if (!configs.remove(at.id)) throw Error::http(404, "no such entry '{}'", at.id);
+  });
+}
+
+constexpr Permission kMayRead = privilege("system/auto-installation", access_control::kSystemAudit);
+constexpr Permission kMayChange = privilege("system/auto-installation", access_control::kSystemModify);
+
+}  // namespace
+
+static constexpr ApiMethod kList = api_method<list_configs>(
+    {.description = "Get all prepared auto-installer answer configurations.", .access = &kMayRead});
+static constexpr ApiMethod kCreate =
+    api_method<create_config>({.description = "Creates a new prepared answer file.", .access = &kMayChange});
+static constexpr ApiMethod kGet = api_method<get_config>(
+    {.description = "Retrieves a prepared auto-installer answer configuration.", .access = &kMayRead});
+static constexpr ApiMethod kUpdate = api_method<update_config>(
+    {.description = "Updates a prepared auto-installer answer configuration.", .access = &kMayChange});
+static constexpr ApiMethod kDelete = api_method<delete_config>(
+    {.description = "Deletes a prepared auto-installer answer configuration.", .access = &kMayChange});
+
+static constexpr Router kConfig{.get = &kGet, .put = &kUpdate, .del = &kDelete};
+constinit const Router prepared_configs{.get = &kList, .post = &kCreate, .match_all = {"id", &kConfig}};
+
+}  // namespace api

@@ -1,0 +1,161 @@
+// The tokens that installers present to get an answer.
+#include "server/api/auto_installer/tokens.hpp"
+
+#include "access-control/privileges.hpp"
+#include "access-control/secret_store.hpp"
+#include "server/api/auto_installer/auto_installer.hpp"
+#include "sys/password.hpp"
+
+using namespace router;
+using namespace schema;
+using zek_config::answer_tokens_file;
+using zek_config::AnswerToken;
+using zek_config::AnswerTokens;
+
+namespace api {
+namespace {
+
+struct TokenId {
+  std::string id;
+
+  static constexpr auto fields() { return Fields{field<&TokenId::id>(installer::kTokenId)}; }
+};
+struct CreateAnswerToken : TokenId {
+  std::optional<std::string> comment;
+  std::optional<bool> enabled;
+  std::optional<std::int64_t> expire_at;
+
+  static constexpr auto fields() {
+    return Fields{
+        TokenId::fields(),
+        field<&CreateAnswerToken::comment>("Comment.", StringSchema{.max_length = 128, .format = &single_line_pattern}),
+        field<&CreateAnswerToken::enabled>("Whether the token is enabled.", BooleanSchema{.default_value = true}),
+        field<&CreateAnswerToken::expire_at>(
+            "Token expiration date, in seconds since the epoch. '0' means no expiration.",
+            IntegerSchema{.default_value = 0, .minimum = 0})
+            .named("expire-at")};
+  }
+};
+struct UpdateAnswerToken : TokenId {
+  bool regenerate_secret = false;
+  std::optional<std::string> digest;
+  Update<AnswerToken> changes;
+
+  static constexpr auto fields() {
+    return Fields{TokenId::fields(),
+                  field<&UpdateAnswerToken::regenerate_secret>(
+                      "Whether to regenerate the current secret, invalidating the old one.",
+                      BooleanSchema{.default_value = false})
+                      .named("regenerate-secret")
+                      .defaulted(),
+                  field<&UpdateAnswerToken::digest>(kDigest), update<&UpdateAnswerToken::changes>()};
+  }
+};
+
+struct ChangedAnswerToken {
+  AnswerToken token;
+  std::optional<std::string> secret;
+
+  static constexpr RecordOptions options{.description = "Result when updating a token."};
+  static constexpr auto fields() {
+    return Fields{field<&ChangedAnswerToken::token>(),
+                  field<&ChangedAnswerToken::secret>("The secret, if a new one was requested to be generated.")
+                      .null_when_unset()};
+  }
+};
+
+std::vector<AnswerToken> list_tokens(NoParameters, RpcEnvironment env) {
+  auto [tokens, digest] = answer_tokens_file.read();
+  env.set_result_attribute("digest", digest);
+  std::vector<AnswerToken> list;
+  for (const auto& [_, token] : tokens) list.push_back(token);
+  return list;
+}
+
+// The token file is written before its secret and put in place after it: no token loses its secret, and none is there
+// without one.
+std::string store_with_new_secret(const AnswerTokens& tokens, const std::string& id) {
+  auto new_tokens = answer_tokens_file.prepare(tokens);
+  std::string secret = sys::random_uuid();
+  access_control::answer_token_secrets().set(id, secret);
+  new_tokens.replace();
+  return secret;
+}
+
+NewAnswerToken create_token(CreateAnswerToken given, RpcEnvironment env) {
+  return issue_answer_token({.id = given.id,
+                             .created_by = {},
+                             .comment = given.comment,
+                             .enabled = given.enabled,
+                             .expire_at = given.expire_at},
+                            env);
+}
+
+ChangedAnswerToken update_token(UpdateAnswerToken given, RpcEnvironment) {
+  const auto guard = answer_tokens_file.lock();
+  auto [tokens, digest] = answer_tokens_file.read();
+  config::check_digest(given.digest, digest);
+  AnswerToken* stored = tokens.find(given.id);
+  if (!stored) throw Error::http(404, "no such access token: {}", given.id);
+  given.changes.apply(*stored);
+  ChangedAnswerToken changed{*stored, {}};
+  if (given.regenerate_secret) {
+    tokens.remove(given.id);  // it moves to the end
+    tokens.insert(given.id, changed.token);
+    changed.secret = store_with_new_secret(tokens, given.id);
+  } else {
+    answer_tokens_file.prepare(tokens).replace();
+  }
+  return changed;
+}
+
+// No configuration can begin to use the token meanwhile.
+void delete_token(TokenId given, RpcEnvironment) {
+  const auto configs_guard = zek_config::prepared_configs_file.lock(), guard = answer_tokens_file.lock();
+  std::string users;
+  for (const auto& [id, config] : zek_config::prepared_configs_file.read().value)
+    if (std::ranges::find(config.authorized_tokens, given.id) != config.authorized_tokens.end())
+      users += (users.empty() ? "" : ", ") + id;
+  if (!users.empty()) throw Error::http(409, "token still in use by answer configurations: {}", users);
+  AnswerTokens tokens = answer_tokens_file.read().value;
+  if (!tokens.remove(given.id)) throw Error("unknown token: {}", given.id);
+  answer_tokens_file.prepare(tokens).replace();
+  access_control::answer_token_secrets().remove(given.id);
+}
+
+constexpr Permission kMayRead = privilege("system/auto-installation", access_control::kSystemAudit);
+constexpr Permission kMayChange = privilege("system/auto-installation", access_control::kSystemModify);
+
+}  // namespace
+
+NewAnswerToken issue_answer_token(AnswerToken token, const RpcEnvironment& env) {
+  if (!env.auth_id()) throw Error("no authid");
+  token.created_by = identity::Authid::parse(*env.auth_id()).user;
+  const auto guard = answer_tokens_file.lock();
+  AnswerTokens tokens = answer_tokens_file.read().value;
+  if (tokens.find(token.id))
+    throw with_context("failed to create new token", std::make_exception_ptr(Error("token already exists")));
+  tokens.insert(token.id, token);
+  std::string secret = store_with_new_secret(tokens, token.id);
+  return {std::move(token), std::move(secret)};
+}
+
+static constexpr ApiMethod kList = api_method<list_tokens>(
+    {.description = "Get all tokens that can be used for authenticating automated installations requests.",
+     .access = &kMayRead});
+static constexpr ApiMethod kCreate =
+    api_method<create_token>({.description = "Creates a new token for authenticating automated installations.",
+                              .access = &kMayChange,
+                              .is_protected = true});
+static constexpr ApiMethod kUpdate = api_method<update_token>(
+    {.description = "Updates an existing access token.", .access = &kMayChange, .is_protected = true});
+static constexpr ApiMethod kDelete = api_method<delete_token>(
+    {.description = "Deletes an answer token. If the token is currently in use by any prepared answer configuration, "
+                    "the deletion will fail.",
+     .access = &kMayChange,
+     .is_protected = true});
+
+static constexpr Router kToken{.put = &kUpdate, .del = &kDelete};
+constinit const Router answer_tokens{.get = &kList, .post = &kCreate, .match_all = {"id", &kToken}};
+
+}  // namespace api

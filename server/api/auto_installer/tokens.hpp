@@ -1,0 +1,21 @@
+#pragma once
+#include "router/environment.hpp"
+#include "zek-config/auto_install.hpp"
+
+namespace api {
+
+struct NewAnswerToken {
+  zek_config::AnswerToken token;
+  std::string secret;
+
+  static constexpr schema::RecordOptions options{.description = "Result when creating a new token."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&NewAnswerToken::token>(), field<&NewAnswerToken::secret>("The secret value itself.")};
+  }
+};
+
+// Stores the token as its caller's, with a new secret.
+NewAnswerToken issue_answer_token(zek_config::AnswerToken token, const router::RpcEnvironment& env);
+
+}  // namespace api
