@@ -2,7 +2,9 @@
 
 import base64
 import json
+import os
 import shutil
+import subprocess
 import tempfile
 import time
 from pathlib import Path
@@ -11,7 +13,7 @@ from urllib.parse import quote
 import pytest
 
 from tests.authority import BINDING, DIRECTORY, KEY, MANAGEMENT, Authority
-from tests.console import CONFIG, Console, clear, run, wait_for
+from tests.console import CONFIG, PROGRAMS, Console, clear, run, wait_for
 
 ACME = CONFIG / "acme"
 CERTIFICATE = "nodes/localhost/certificates/acme/certificate"
@@ -195,3 +197,39 @@ def test_renewal_is_for_certificates_that_end_soon(client):
                 "OK", ["No domains configured to be ordered from an ACME server.", "TASK OK"])
         else:
             assert refusal(client, "PUT", CERTIFICATE).startswith("Certificate does not expire within the next 30 days")
+
+
+def test_certificates_are_managed_from_a_shell(client, authority, tmp_path):
+    trust = os.environ | {"SSL_CERT_FILE": str(authority.certificate), "NO_COLOR": "1"}
+
+    def acme(*words, answers: str = "", status: int = 0) -> str:
+        ended = subprocess.run([PROGRAMS / "zek-admin", "acme", *words], input=answers, capture_output=True, text=True,
+                               env=trust)
+        assert ended.returncode == status, ended.stderr
+        return ended.stderr if status else ended.stdout
+
+    account = ["account", "register", "shell", "ann@example.org"]
+    assert acme(*account, answers="0\nx\n", status=255).endswith("Invalid selection.\n" * 3 + "Error: Aborting.\n")
+    told = acme(*account, answers=f"+3\n{DIRECTORY}\ny\nno\n")
+    assert "3) Custom\n" in told and "Terms of Service: data:text/plain" in told
+    assert acme(*account, "--directory", DIRECTORY, status=255) == "Error: account shell already exists\n"
+    shown = json.loads(acme("account", "info", "shell", "--output-format", "json"))
+    assert (shown["directory"], shown["tos"][:5]) == (DIRECTORY, "data:")
+    assert '"mailto:ann@example.org"' in acme("account", "info", "shell")
+
+    (data := tmp_path / "data").write_text("a=b\n")
+    acme("plugin", "add", "dns", "mine", "--api", "nsupdate", "--data", data)
+    assert json.loads(acme("plugin", "config", "mine", "--output-format", "json"))["data"] == "a=b\n"
+    acme("plugin", "remove", "mine")
+    assert acme("plugin", "remove", "mine", status=255) == "Error: no such plugin\n"
+
+    client.put("config/certificate", acme="account=shell", acmedomain0="shell.test")
+    acme("certificate", "order", "--force")
+    assert "DNS:shell.test" in served_names()
+    acme("certificate", "revoke")
+    assert "DNS:shell.test" not in served_names()
+    assert acme("certificate", "order") == "Certificate does not expire within the next 30 days, not renewing.\n"
+    client.put("config/certificate", acme="account=nobody")
+    assert "\nError: " in acme("certificate", "order", "--force", status=255)
+    acme("account", "deactivate", "shell")
+    client.put("config/certificate", delete=["acme", "acmedomain0"])

@@ -77,6 +77,9 @@ struct StandalonePlugin {
 inline constexpr std::string_view kDelayDescription =
     "Extra delay in seconds to wait before requesting validation.\n\nAllows to cope with long TTL of DNS records.";
 
+// What the helper for challenges over DNS can do, and the settings that each of its ways takes.
+inline constexpr const char* kChallengeSchemaFile = "/usr/share/quorvex-acme/dns-challenge-schema.json";
+
 struct DnsPluginCore {
   std::string id;
   std::string api;  // which of the helper's ways to do so

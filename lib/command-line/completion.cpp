@@ -109,7 +109,11 @@ void print_bash_completions(const CliCommandNode& tree) {
   std::string_view behind = line;
   for (std::uint64_t i = 0; i < *characters && !behind.empty(); ++i) text::take_character(behind);
   std::string out;
-  for (const std::string& candidate : complete_command_line(tree, {line, behind.data()})) out += candidate + "\n";
+  try {
+    for (const std::string& candidate : complete_command_line(tree, {line, behind.data()})) out += candidate + "\n";
+  } catch (const std::exception&) {
+    // Where the candidates can't be read, such as by who may not, nothing is offered.
+  }
   print_out(out);
 }
 

@@ -140,6 +140,12 @@ void abort_local_worker(const identity::Upid& upid) {
   task->abort_requested.set();
 }
 
+Async<TaskState> wait_for_end(std::string upid) {
+  const auto task = identity::Upid::parse(upid);
+  while (is_running_task(task)) co_await async::sleep(std::chrono::milliseconds(100));
+  co_return co_await async::blocking([=] { return read_task_end_state(task); });
+}
+
 bool upid_is_own_process(const identity::Upid& upid) {
   return upid.pid == getpid() && upid.pstart == identity::own_process_start();
 }

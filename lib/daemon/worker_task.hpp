@@ -46,6 +46,9 @@ TaskState create_task_state(const std::exception_ptr& error);
 bool is_running_task(const identity::Upid& upid);
 void abort_local_worker(const identity::Upid& upid);
 
+// How a task of this process ended; waits until it has.
+Async<TaskState> wait_for_end(std::string upid);
+
 bool upid_is_own_process(const identity::Upid& upid);
 
 // The log of any process's task.

@@ -1,5 +1,6 @@
 #include "server/commands/calls.hpp"
 
+#include "daemon/worker_task.hpp"
 #include "server/api/root.hpp"
 #include "text/utf8.hpp"
 
@@ -18,6 +19,16 @@ Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::
                  command_line::TextTableOptions options) {
   const JsonValue result = co_await router::call_method(method, std::move(parameters), std::move(env));
   command_line::format_and_print_result(result, *method.returns, format, options);
+}
+
+Async<void> run_task(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env) {
+  const JsonValue upid = co_await router::call_method(method, std::move(parameters), std::move(env));
+  co_await wait_for_task(upid.get<std::string>());
+}
+
+Async<void> wait_for_task(std::string upid) {
+  const daemons::TaskState state = co_await daemons::wait_for_end(std::move(upid));
+  if (state.kind == daemons::TaskState::kError) throw Error(state.message);
 }
 
 }  // namespace commands

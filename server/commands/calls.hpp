@@ -12,4 +12,8 @@ const router::ApiMethod& api_method_at(std::string_view verb_and_path);
 Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env, std::string format,
                  command_line::TextTableOptions options);
 
+// Starts a task by a method and waits for it; throws the error that it ends with.
+Async<void> run_task(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env);
+Async<void> wait_for_task(std::string upid);
+
 }  // namespace commands

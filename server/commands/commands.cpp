@@ -1,6 +1,7 @@
 #include "server/commands/commands.hpp"
 
 #include "server/api/nodes/host.hpp"
+#include "server/commands/acme.hpp"
 #include "server/commands/calls.hpp"
 
 using namespace command_line;
@@ -48,7 +49,10 @@ constexpr ApiMethod kVersions =
 }  // namespace
 
 CliCommandGroup admin_command_tree() {
-  return {{{"remote", remote_command_group()}, {"report", {&kReport}}, {"versions", {&kVersions}}}};
+  return {{{"acme", build_acme_command_group()},
+           {"remote", remote_command_group()},
+           {"report", {&kReport}},
+           {"versions", {&kVersions}}}};
 }
 
 }  // namespace commands

@@ -1,6 +1,7 @@
 #include "server/api/config/acme/acme.hpp"
 
 #include "acme/client.hpp"
+#include "acme/config.hpp"
 #include "acme/directories.hpp"
 #include "config/cached_file.hpp"
 #include "sys/read.hpp"
@@ -10,8 +11,6 @@ using namespace schema;
 
 namespace api {
 namespace {
-
-constexpr const char* kChallengeSchema = "/usr/share/quorvex-acme/dns-challenge-schema.json";
 
 struct GetTerms {
   std::optional<std::string> directory;
@@ -43,7 +42,8 @@ Async<std::optional<std::string>> get_terms(GetTerms parameters, RpcEnvironment)
 
 std::vector<ChallengeSchema> read_challenge_schemas() {
   std::vector<ChallengeSchema> schemas;
-  for (auto& [id, schema] : schema::read_json<std::map<std::string, JsonValue>>(sys::read_file(kChallengeSchema))) {
+  for (auto& [id, schema] :
+       schema::read_json<std::map<std::string, JsonValue>>(sys::read_file(acme::kChallengeSchemaFile))) {
     const auto name = schema.is_object() ? schema.find("name") : schema.end();
     const bool is_named = name != schema.end() && name->is_string();
     schemas.push_back({id, is_named ? name->get<std::string>() : id, "dns", schema});
@@ -53,7 +53,7 @@ std::vector<ChallengeSchema> read_challenge_schemas() {
 
 std::vector<ChallengeSchema> list_challenge_schemas(NoParameters, RpcEnvironment) {
   static config::CachedFile<std::vector<ChallengeSchema>> cache;
-  return *cache.get(kChallengeSchema, read_challenge_schemas);
+  return *cache.get(acme::kChallengeSchemaFile, read_challenge_schemas);
 }
 
 constexpr const char* kListDirectories = "Get named known ACME directory endpoints.";

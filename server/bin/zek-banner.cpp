@@ -1,0 +1,70 @@
+// Tells whoever stands at the host's console where its web interface is: writes the text above the login prompt.
+#include <arpa/inet.h>
+#include <fmt/ranges.h>
+#include <memory>
+#include <netdb.h>
+#include <vector>
+
+#include "sys/host.hpp"
+#include "text/system_error.hpp"
+#include "text/utf8.hpp"
+
+namespace {
+
+constexpr const char* kPort = "8443";
+
+std::string host_name() {
+  const std::string& name = sys::nodename();
+  if (text::is_utf8(name)) return name;
+  fmt::print(stderr, "Failed to retrieve hostname: it is no text\n");
+  return "INVALID";
+}
+
+// Empty where only this host itself reaches the address.
+std::string url(const sockaddr& address) {
+  char ip[INET6_ADDRSTRLEN];
+  if (address.sa_family == AF_INET) {
+    const in_addr& v4 = reinterpret_cast<const sockaddr_in&>(address).sin_addr;
+    if (ntohl(v4.s_addr) >> 24 == 127) return "";
+    return fmt::format(" https://{}:{}/", inet_ntop(AF_INET, &v4, ip, sizeof ip), kPort);
+  }
+  const auto& v6 = reinterpret_cast<const sockaddr_in6&>(address);
+  if (IN6_IS_ADDR_LOOPBACK(&v6.sin6_addr)) return "";
+  const std::string scope = v6.sin6_scope_id ? fmt::format("%{}", v6.sin6_scope_id) : "";
+  return fmt::format(" https://[{}{}]:{}/", inet_ntop(AF_INET6, &v6.sin6_addr, ip, sizeof ip), scope, kPort);
+}
+
+std::string addresses(const std::string& host) {
+  const addrinfo wanted{.ai_socktype = SOCK_STREAM};
+  addrinfo* found = nullptr;
+  if (const int error = getaddrinfo(host.c_str(), kPort, &wanted, &found))
+    return fmt::format("could not resolve hostname '{}': {}", host, gai_strerror(error));
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
+  std::vector<std::string> urls;
+  for (const addrinfo* next = found; next; next = next->ai_next)
+    if (std::string one = url(*next->ai_addr); !one.empty()) urls.push_back(std::move(one));
+  if (urls.empty()) return fmt::format("hostname '{}' does not resolve to any non-loopback address", host);
+  return fmt::format("{}", fmt::join(urls, "\n"));
+}
+
+void write_issue(const std::string& text) {
+  const std::unique_ptr<FILE, decltype(&fclose)> file(fopen("/etc/issue", "we"), fclose);
+  if (!file || fwrite(text.data(), 1, text.size(), file.get()) != text.size() || fflush(file.get()) != 0)
+    throw with_context("Unable to write banner to issue file", std::make_exception_ptr(SystemError()));
+}
+
+}  // namespace
+
+int main() {
+  try {
+    const std::string rule(78, '-');
+    write_issue(fmt::format(
+        "\n{}\n\nWelcome to the Quorvex Fleet Console. Please use your web browser to\nconfigure this server - "
+        "connect to:\n\n{}\n\n{}\n\n",
+        rule, addresses(host_name()), rule));
+    return 0;
+  } catch (const std::exception&) {
+    fmt::print(stderr, "{}\n", chain(std::current_exception()));
+    return 1;
+  }
+}

@@ -1,0 +1,50 @@
+// Started once a day: refreshes the package database, and has the certificate renewed that an authority has signed.
+#include "daemon/worker_task.hpp"
+#include "server/certificate_tasks.hpp"
+#include "server/commands/calls.hpp"
+#include "server/startup.hpp"
+
+namespace {
+
+// How the tasks end is told by their own logs.
+Async<void> update_packages(router::RpcEnvironment env) {
+  JsonValue task;
+  try {
+    task = co_await router::call_method(commands::api_method_at("POST nodes/{node}/apt/update"),
+                                        {{"node", "localhost"}, {"notify", true}}, std::move(env));
+  } catch (const std::exception& error) {
+    logging::error("Error triggering apt database update - {}", error.what());
+    co_return;
+  }
+  co_await daemons::wait_for_end(task.get<std::string>());
+}
+
+Async<void> renew_certificate(router::RpcEnvironment env) {
+  try {
+    const auto task = co_await async::blocking([=] { return server::renew_certificate_if_due(env.auth_id().value()); });
+    if (task) co_await daemons::wait_for_end(*task);
+  } catch (const std::exception& error) {
+    logging::error("error checking certificates: {}", error.what());
+  }
+}
+
+Async<void> run() {
+  co_await async::blocking(server::start_tasks_of_tool);
+  command_line::print_out("updating apt package database\n");
+  co_await update_packages(server::environment_of_tool());
+  command_line::print_out("check if any ACME-managed certificate requires renewal\n");
+  co_await renew_certificate(server::environment_of_tool());
+}
+
+}  // namespace
+
+int main() {
+  server::prepare_process("ZEK_LOG", logging::Output::kJournal);
+  try {
+    async::run(run());
+    return 0;
+  } catch (const std::exception&) {
+    logging::error("error during update: {}", chain(std::current_exception()));
+    return 1;
+  }
+}

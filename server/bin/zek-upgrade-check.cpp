@@ -1,0 +1,17 @@
+// Run by administrators before they upgrade the host to the next release of Debian.
+#include "server/startup.hpp"
+#include "server/upgrade_check/checklist.hpp"
+
+int main() {
+  server::prepare_process("ZEK_LOG", logging::Output::kConsole);
+  try {
+    upgrade_check::Checklist list;
+    const bool is_upgraded = upgrade_check::check_package_versions(list);
+    upgrade_check::check_miscellaneous(list, is_upgraded);
+    list.print_summary();
+    return 0;
+  } catch (const std::exception&) {
+    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    return 1;
+  }
+}
