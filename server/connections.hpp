@@ -3,7 +3,7 @@
 #pragma once
 #include "client/api_client.hpp"
 #include "client/multi_client.hpp"
-#include "vxq-client/vxq_client.hpp"
+#include "vxq-client/client.hpp"
 #include "zek-config/remotes.hpp"
 
 namespace server {

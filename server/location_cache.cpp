@@ -1,9 +1,11 @@
 #include "server/location_cache.hpp"
 
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/node.hpp"
 #include "server/connections.hpp"
 #include "server/namespaced_cache.hpp"
 #include "server/patience.hpp"
+#include "vxq-client/cluster.hpp"
+#include "vxq-client/nodes.hpp"
 
 namespace server {
 namespace {
@@ -26,7 +28,7 @@ Async<Locations> fetch(Remote remote, Locations known) {
   if (remote.type == zek_config::RemoteType::vxq)
     co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)), remote.id, std::move(known));
   const auto config =
-      co_await ask_patiently(remote.id, dqz::DqzClient(connect_to_remote(remote)).get_dqz_node_config());
+      co_await ask_patiently(remote.id, dqz::DqzClient(connect_to_remote(remote))(dqz::get_dqz_node_config));
   if (!config.location) co_return std::nullopt;
   co_return CachedLocationInfo{{{"localhost", *config.location}}};
 }
@@ -55,12 +57,12 @@ Async<Locations> fetch_or_recall(Remote remote) {
 }  // namespace
 
 Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Locations known) {
-  const auto common = parse_location((co_await ask_patiently(id, cluster.get_cluster_options())).location);
-  const auto nodes = co_await ask_patiently(id, cluster.list_nodes());
+  const auto common = parse_location((co_await ask_patiently(id, cluster(vxq::get_cluster_options))).location);
+  const auto nodes = co_await ask_patiently(id, cluster(vxq::list_nodes));
   std::vector<Async<vxq::NodeConfig>> calls;
   for (const auto& node : nodes)
-    calls.push_back(
-        ask_patiently(id + "/" + node.node, cluster.get_node_config(node.node, vxq::NodeConfigProperty("location"))));
+    calls.push_back(ask_patiently(id + "/" + node.node,
+                                  cluster(vxq::get_node_config, node.node, vxq::NodeConfigProperty("location"))));
   const auto configs = co_await async::all(std::move(calls));
 
   CachedLocationInfo info;

@@ -1,7 +1,7 @@
 // Where on earth the nodes of the remotes stand, as is configured there.
 #pragma once
 #include "dqz-api-types/node.hpp"
-#include "vxq-client/vxq_client.hpp"
+#include "vxq-client/client.hpp"
 #include "zek-config/remotes.hpp"
 
 namespace server {

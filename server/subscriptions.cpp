@@ -1,9 +1,11 @@
 #include "server/subscriptions.hpp"
 
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/packages.hpp"
 #include "server/connections.hpp"
 #include "server/namespaced_cache.hpp"
 #include "server/patience.hpp"
+#include "vxq-client/nodes.hpp"
+#include "vxq-client/packages.hpp"
 
 namespace server {
 namespace {
@@ -16,10 +18,10 @@ constexpr const char* kKey = "subscription-state";
 
 Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string remote, std::string node) {
   const std::string name = remote + "/" + node;
-  auto answer = co_await ask_patiently(name, cluster.get_node_subscription(node));
+  auto answer = co_await ask_patiently(name, cluster(vxq::get_node_subscription, node));
   if (!answer.sockets) {
     try {
-      answer.sockets = (co_await ask_patiently(name, cluster.get_node_status(node))).cpuinfo.sockets;
+      answer.sockets = (co_await ask_patiently(name, cluster(vxq::get_node_status, node))).cpuinfo.sockets;
     } catch (const Error&) {  // then nobody knows
     }
   }
@@ -34,7 +36,7 @@ Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string
 
 Async<NodeSubscriptionInfo> ask_backup_server(Remote remote) {
   const dqz::DqzClient server(connect_to_remote(remote));
-  auto answer = co_await ask_patiently(remote.id, server.get_dqz_node_subscription());
+  auto answer = co_await ask_patiently(remote.id, server(dqz::get_dqz_node_subscription));
   co_return NodeSubscriptionInfo{.status = answer.status,
                                  .key = answer.key,
                                  .level = zek::subscription_level_from_key(answer.key.value_or("")),
@@ -48,7 +50,7 @@ Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known) {
   const vxq::VxqClient cluster(connect_to_remote(remote));
   if (known.empty() && !is_cluster) known["localhost"];
   if (known.empty())
-    for (auto& node : co_await ask_patiently(remote.id, cluster.list_nodes())) known[node.node];
+    for (auto& node : co_await ask_patiently(remote.id, cluster(vxq::list_nodes))) known[node.node];
 
   std::vector<std::optional<NodeSubscriptionInfo>*> missing;
   std::vector<Async<NodeSubscriptionInfo>> calls;

@@ -6,7 +6,7 @@
 #include "server/connections.hpp"
 #include "server/parallel_fetcher.hpp"
 #include "server/startup.hpp"
-#include "vxq-client/vxq_client.hpp"
+#include "vxq-client/cluster.hpp"
 
 static long resident_pages() {
   long all = 0, resident = 0;
@@ -17,7 +17,7 @@ static long resident_pages() {
 static Async<void> fetch(std::vector<zek_config::Remote> remotes, int rounds, std::chrono::seconds limit) {
   auto count_resources = [limit](zek_config::Remote remote, std::string) -> Async<std::size_t> {
     const vxq::VxqClient cluster(server::connect_to_remote(remote));
-    auto list = co_await async::with_time_limit(limit, cluster.list_cluster_resources());
+    auto list = co_await async::with_time_limit(limit, cluster(vxq::list_cluster_resources, {}));
     co_return co_await async::computing([list = std::move(list)]() mutable { return std::exchange(list, {}).size(); });
   };
   for (int round = 0; round < rounds; ++round) {

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "client/calls.hpp"
+#include "client/call.hpp"
 #include "client/client_error.hpp"
 
 using namespace schema;
@@ -100,30 +100,36 @@ class Echo : public ApiRequester {
   }
 };
 
-class Client : public Calls {
- public:
-  using Calls::Calls;
-  using Text = Async<std::string>;
+struct Cluster;
+template <class Signature>
+using Row = Call<Cluster, Signature>;
 
-  Text start(std::string node, std::uint32_t id, Guest body) {
-    return post<std::string>(path("nodes/{}/qemu/{}/status/start", node, id), body);
-  }
-  Text mark(std::string osd) { return post<std::string>(path("osd/{}/in", osd)); }
-  Text list(std::optional<std::int64_t> since, std::vector<std::string> types, std::optional<bool> errors) {
-    return get<std::string>(path("tasks"), {{"type-filter", types}, {"since", since}, {"errors", errors}});
-  }
-  Text find(Guest guest) { return remove<std::string>(path("guests"), guest); }
-};
+constexpr Row<std::string(std::string, std::uint32_t, Guest)> start{"POST nodes/{node}/qemu/{vmid}/status/start"};
+constexpr Row<std::string(std::string, std::nullptr_t)> mark{"POST osd/{osd}/in"};
+constexpr Row<std::string()> open_shell{"POST shell"};
+constexpr Row<std::string(std::vector<std::string>, std::optional<std::int64_t>, std::optional<bool>)> list{
+    "GET tasks?type-filter={types}&since={since}&errors={errors}"};
+constexpr Row<std::string(std::string, Guest)> find{"DELETE nodes/{node}/guests"};
 
 TEST(Calls, PutTheirArgumentsWhereTheyBelong) {
-  Client client(std::make_shared<Echo>());
-  EXPECT_EQ(async::run(client.start("../a_b", 7, {.vmid = 7})),
+  const Client<Cluster> cluster(std::make_shared<Echo>());
+  EXPECT_EQ(async::run(cluster(start, "../a_b", 7, {.vmid = 7})),
             R"(POST /api2/extjs/nodes/%2E%2E%2Fa%5Fb/qemu/7/status/start {"vmid":7})");
-  EXPECT_EQ(async::run(client.mark("5")), "POST /api2/extjs/osd/5/in null");
-  EXPECT_EQ(async::run(client.list(-5, {"a&b", "c"}, false)),
+  EXPECT_EQ(async::run(cluster(mark, "5", nullptr)), "POST /api2/extjs/osd/5/in null");
+  EXPECT_EQ(async::run(cluster(open_shell)), "POST /api2/extjs/shell -");
+  EXPECT_EQ(async::run(cluster(list, {"a&b", "c"}, -5, false)),
             "GET /api2/extjs/tasks?type%2Dfilter=a%26b%00c&since=%2D5&errors=0 -");
-  EXPECT_EQ(async::run(client.list({}, {}, {})), "GET /api2/extjs/tasks?type%2Dfilter= -");
-  EXPECT_EQ(async::run(client.find({.vmid = 7, .name = "ü"})), "DELETE /api2/extjs/guests?name=%C3%BC&vmid=7 -");
+  EXPECT_EQ(async::run(cluster(list, {}, {}, {})), "GET /api2/extjs/tasks?type%2Dfilter= -");
+  EXPECT_EQ(async::run(cluster(find, "a", {.vmid = 7, .name = "ü"})),
+            "DELETE /api2/extjs/nodes/a/guests?name=%C3%BC&vmid=7 -");
+}
+
+TEST(Calls, AreHandedOnWithArgumentsByTheirNames) {
+  const Client<Cluster> cluster(std::make_shared<Echo>());
+  EXPECT_EQ(async::run(cluster.hand_on(list, {{"errors", true}, {"types", {"a"}}, {"remote", "east"}}, {})),
+            "GET /api2/extjs/tasks?type%2Dfilter=a&errors=1 -");
+  EXPECT_EQ(async::run(cluster.hand_on(find, {{"node", "a"}, {"remote", "east"}}, JsonValue{{"vmid", 7}})),
+            "DELETE /api2/extjs/nodes/a/guests?vmid=7 -");
 }
 
 }  // namespace

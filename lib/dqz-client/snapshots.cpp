@@ -1,6 +1,6 @@
 #include "dqz-client/snapshots.hpp"
 
-#include "client/calls.hpp"
+#include "client/call.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
 
@@ -51,7 +51,8 @@ Async<SnapshotStream> list_dqz_snapshots(std::shared_ptr<client::ApiClient> serv
                                          std::optional<std::string> ns) {
   const std::string path = fmt::format("/api2/json/admin/datastore/{}/snapshots", text::percent_encode(store, ""));
   co_return SnapshotStream(co_await async::with_time_limit(
-      client::ApiClient::kTimeLimit, server->call_streaming(path + client::Query{{"ns", ns}}.text())));
+      client::ApiClient::kTimeLimit,
+      server->call_streaming(path + client::query_text({{"ns", schema::to_value(ns)}}))));
 }
 
 }  // namespace dqz

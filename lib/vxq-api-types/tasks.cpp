@@ -9,6 +9,7 @@ constinit const RecordOf<ListNodeTasks> ListNodeTasks::record{
     members<&ListNodeTasks::errors, &ListNodeTasks::limit, &ListNodeTasks::since, &ListNodeTasks::source,
             &ListNodeTasks::start, &ListNodeTasks::statusfilter, &ListNodeTasks::typefilter, &ListNodeTasks::until,
             &ListNodeTasks::userfilter, &ListNodeTasks::vmid>};
+constinit const RecordOf<LogQuery> LogQuery::record{members<&LogQuery::download, &LogQuery::limit, &LogQuery::start>};
 
 static constexpr Fields kTask{field<&Task::id>("The task id."),
                               field<&Task::node>("The task's node."),

@@ -20,6 +20,14 @@ struct ListNodeTasks {
   static const schema::RecordOf<ListNodeTasks> record;
 };
 
+// Which lines of a task's log.
+struct LogQuery {
+  std::optional<bool> download;
+  std::optional<std::uint64_t> limit, start;
+
+  static const schema::RecordOf<LogQuery> record;
+};
+
 struct Task {
   std::string id, node;
   std::int64_t pid, pstart, starttime;

@@ -4,7 +4,7 @@
 #include "server/connections.hpp"
 #include "server/parallel_fetcher.hpp"
 #include "server/remote_cache.hpp"
-#include "vxq-client/vxq_client.hpp"
+#include "vxq-client/cluster.hpp"
 
 namespace server {
 namespace {
@@ -12,7 +12,7 @@ namespace {
 using zek_config::Remote, zek_config::Remotes, zek_config::RemoteType;
 
 Async<std::string> ask_for_name(Remote remote, std::string host) {
-  for (const auto& node : co_await vxq::VxqClient(connect_to_endpoint(remote, host)).get_cluster_status())
+  for (const auto& node : co_await vxq::VxqClient(connect_to_endpoint(remote, host))(vxq::get_cluster_status))
     if (node.local.value_or(false)) co_return node.name;
   throw Error("failed to connect to node {}", host);
 }

@@ -5,12 +5,13 @@
 #include "async/semaphore.hpp"
 #include "client/client_error.hpp"
 #include "daemon/state.hpp"
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/node.hpp"
 #include "logging/log.hpp"
 #include "server/connections.hpp"
 #include "server/metric_collection/store.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
+#include "vxq-client/cluster.hpp"
 
 using namespace schema;
 using namespace std::chrono_literals;
@@ -159,11 +160,11 @@ struct Batch {
 Async<Batch> request_metrics(Remote remote, std::int64_t start) {
   const auto connection = connect_to_remote(remote);
   if (remote.type == RemoteType::dqz) {
-    auto answer = co_await dqz::DqzClient(connection).get_dqz_metrics(true, start);
+    auto answer = co_await dqz::DqzClient(connection)(dqz::get_dqz_metrics, "true", start);
     co_return Batch{std::move(answer.data)};
   }
-  auto answer = co_await vxq::VxqClient(connection)
-                    .export_cluster_metrics({.history = true, .local_only = false, .start_time = start});
+  auto answer = co_await vxq::VxqClient(connection)(vxq::export_cluster_metrics,
+                                                    {.history = true, .local_only = false, .start_time = start});
   co_return Batch{std::move(answer.data)};
 }
 

@@ -1,6 +1,6 @@
 #include "server/remote_tasks/refresh.hpp"
 
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/node.hpp"
 #include "logging/log.hpp"
 #include "server/connections.hpp"
 #include "server/parallel_fetcher.hpp"
@@ -8,6 +8,7 @@
 #include "server/shared_names.hpp"
 #include "sys/directory.hpp"
 #include "sys/time.hpp"
+#include "vxq-client/nodes.hpp"
 
 using namespace std::chrono_literals;
 
@@ -44,11 +45,11 @@ Async<bool> has_ended(Remote remote, RemoteUpid task) {
   task.check_owner(remote.id, remote.type);
   const auto requester = connect_to_remote(remote);
   if (remote.type == RemoteType::dqz) {
-    const auto status = co_await dqz::DqzClient(requester).get_dqz_task_status(task.upid);
+    const auto status = co_await dqz::DqzClient(requester)(dqz::get_dqz_task_status, task.upid);
     co_return status.exitstatus.has_value();
   }
   const std::string node = task.vxq_upid().node;
-  const auto status = co_await vxq::VxqClient(requester).get_node_task_status(node, task.upid);
+  const auto status = co_await vxq::VxqClient(requester)(vxq::get_node_task_status, node, task.upid);
   co_return status.exitstatus.has_value();
 }
 
@@ -75,11 +76,11 @@ Async<std::vector<TaskCacheItem>> fetch_node_tasks(Remote remote, std::string no
         {{remote.id, std::move(task.upid), remote.type}, task.starttime, std::move(task.status), task.endtime});
   };
   if (remote.type == RemoteType::dqz) {
-    auto listed = co_await dqz::DqzClient(requester).list_dqz_node_tasks(kMostTasks, since);
+    auto listed = co_await dqz::DqzClient(requester)(dqz::list_dqz_node_tasks, kMostTasks, since);
     std::ranges::for_each(listed, add);
   } else {
     const vxq::ListNodeTasks filters{.limit = kMostTasks, .since = since, .source = vxq::ListTasksSource("all")};
-    auto listed = co_await vxq::VxqClient(requester).list_node_tasks(node, filters);
+    auto listed = co_await vxq::VxqClient(requester)(vxq::list_node_tasks, node, filters);
     std::ranges::for_each(listed, add);
   }
   co_return tasks;

@@ -1,9 +1,10 @@
 #include "server/remote_updates/node.hpp"
 
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/packages.hpp"
 #include "logging/log.hpp"
 #include "server/connections.hpp"
 #include "sys/time.hpp"
+#include "vxq-client/packages.hpp"
 
 namespace server::remote_updates {
 namespace {
@@ -39,22 +40,24 @@ class ClusterNode final : public NodePackages {
 
   Async<std::vector<APTUpdateInfo>> list_updates() const override {
     std::vector<APTUpdateInfo> updates;
-    for (auto& update : co_await cluster_.list_node_apt_updates(node_))
+    for (auto& update : co_await cluster_(vxq::list_node_apt_updates, node_))
       updates.push_back(convert_remote_update_info(std::move(update)));
     co_return updates;
   }
   Async<std::vector<PackageVersion>> get_main_package_versions() const override {
-    co_return main_package_versions(co_await cluster_.list_node_apt_versions(node_), "vxq-manager");
+    co_return main_package_versions(co_await cluster_(vxq::list_node_apt_versions, node_), "vxq-manager");
   }
-  Async<APTRepositoriesResult> get_repositories() const override { return cluster_.get_node_apt_repositories(node_); }
+  Async<APTRepositoriesResult> get_repositories() const override {
+    return cluster_(vxq::get_node_apt_repositories, node_);
+  }
   Async<bool> has_active_subscription() const override {
-    co_return (co_await cluster_.get_node_subscription(node_)).status == "active";
+    co_return (co_await cluster_(vxq::get_node_subscription, node_)).status == "active";
   }
   Async<std::string> get_changelog(std::string name, std::optional<std::string> version) const override {
-    return cluster_.get_node_apt_changelog(node_, std::move(name), std::move(version));
+    return cluster_(vxq::get_node_apt_changelog, node_, std::move(name), std::move(version));
   }
   Async<std::string> update_database() const override {
-    co_return (co_await cluster_.update_node_apt_database(node_, {.notify = false, .quiet = false})).to_string();
+    co_return (co_await cluster_(vxq::update_node_apt_database, node_, {.notify = false, .quiet = false})).to_string();
   }
 
  private:
@@ -66,19 +69,19 @@ class BackupServer final : public NodePackages {
  public:
   explicit BackupServer(dqz::DqzClient server) : server_(std::move(server)) {}
 
-  Async<std::vector<APTUpdateInfo>> list_updates() const override { return server_.list_dqz_apt_updates(); }
+  Async<std::vector<APTUpdateInfo>> list_updates() const override { return server_(dqz::list_dqz_apt_updates); }
   Async<std::vector<PackageVersion>> get_main_package_versions() const override {
-    co_return main_package_versions(co_await server_.get_dqz_apt_versions(), "quorvex-backup-server");
+    co_return main_package_versions(co_await server_(dqz::get_dqz_apt_versions), "quorvex-backup-server");
   }
-  Async<APTRepositoriesResult> get_repositories() const override { return server_.get_dqz_apt_repositories(); }
+  Async<APTRepositoriesResult> get_repositories() const override { return server_(dqz::get_dqz_apt_repositories); }
   Async<bool> has_active_subscription() const override {
-    co_return (co_await server_.get_dqz_node_subscription()).status == zek::SubscriptionStatus::active;
+    co_return (co_await server_(dqz::get_dqz_node_subscription)).status == zek::SubscriptionStatus::active;
   }
   Async<std::string> get_changelog(std::string name, std::optional<std::string> version) const override {
-    return server_.get_dqz_apt_changelog(std::move(name), std::move(version));
+    return server_(dqz::get_dqz_apt_changelog, std::move(name), std::move(version));
   }
   Async<std::string> update_database() const override {
-    co_return (co_await server_.update_dqz_apt_database({.notify = false, .quiet = false})).to_string();
+    co_return (co_await server_(dqz::update_dqz_apt_database, {.notify = false, .quiet = false})).to_string();
   }
 
  private:

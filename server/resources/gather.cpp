@@ -1,6 +1,7 @@
 #include "server/resources/gather.hpp"
 
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/datastores.hpp"
+#include "dqz-client/node.hpp"
 #include "server/connections.hpp"
 #include "server/namespaced_cache.hpp"
 #include "server/parallel_fetcher.hpp"
@@ -8,7 +9,7 @@
 #include "server/resources/scope.hpp"
 #include "server/resources/search.hpp"
 #include "server/shared_names.hpp"
-#include "vxq-client/vxq_client.hpp"
+#include "vxq-client/cluster.hpp"
 
 using namespace schema;
 
@@ -37,7 +38,7 @@ constexpr std::size_t kMostOpen = 200;
 constexpr const char* kSilent = "the remote doesn't answer";
 
 Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluster) {
-  auto entries = co_await cluster.list_cluster_resources();
+  auto entries = co_await cluster(vxq::list_cluster_resources, {});
   co_return co_await async::computing([id = std::move(id), entries = std::move(entries)]() mutable {
     std::vector<Resource> resources;
     resources.reserve(entries.size());
@@ -49,10 +50,11 @@ Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluste
 
 Async<std::vector<Resource>> fetch_backup_server(std::string id, dqz::DqzClient server) {
   std::vector<Resource> resources;
-  resources.push_back(dqz_node_resource(id, co_await server.get_dqz_node_status()));
+  resources.push_back(dqz_node_resource(id, co_await server(dqz::get_dqz_node_status)));
   std::map<std::string, dqz::DataStoreConfig> configs;
-  for (auto& config : co_await server.list_dqz_datastores()) configs.insert_or_assign(config.name, std::move(config));
-  for (auto& usage : co_await server.get_dqz_datastore_usage()) {
+  for (auto& config : co_await server(dqz::list_dqz_datastores))
+    configs.insert_or_assign(config.name, std::move(config));
+  for (auto& usage : co_await server(dqz::get_dqz_datastore_usage)) {
     auto config = configs.find(usage.store);
     resources.push_back(
         dqz_datastore_resource(id, std::move(usage), config == configs.end() ? nullptr : &config->second));

@@ -1,14 +1,14 @@
 // What a backup server is asked for through the console.
 #include "server/api/dqz/remotes.hpp"
 
-#include "access-control/privileges.hpp"
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/datastores.hpp"
+#include "dqz-client/node.hpp"
 #include "dqz-client/snapshots.hpp"
 #include "logging/log.hpp"
+#include "server/api/remote_method.hpp"
 #include "server/api/remotes/shell.hpp"
 #include "server/api/remotes/updates.hpp"
 #include "server/api/rrddata.hpp"
-#include "server/connections.hpp"
 
 using namespace router;
 using namespace schema;
@@ -16,18 +16,13 @@ using namespace schema;
 namespace api {
 namespace {
 
-struct AtServer {
-  std::string remote;
-
-  static constexpr auto fields() { return Fields{field<&AtServer::remote>(zek_config::Remote::kId)}; }
-};
-struct AtDatastore : AtServer {
+struct AtDatastore : InRemote {
   std::string datastore;
 
   static constexpr StringSchema kName{.min_length = 3, .max_length = 32, .format = &identifier_pattern};
 
   static constexpr auto fields() {
-    return Fields{AtServer::fields(), field<&AtDatastore::datastore>("Datastore name.", kName)};
+    return Fields{InRemote::fields(), field<&AtDatastore::datastore>("Datastore name.", kName)};
   }
 };
 struct DatstoreListNamespaces : AtDatastore {
@@ -48,27 +43,10 @@ struct ListSnapshots : AtDatastore {
   static constexpr auto fields() { return Fields{AtDatastore::fields(), field<&ListSnapshots::ns>()}; }
 };
 
-dqz::DqzClient connect(const AtServer& at) { return dqz::DqzClient(server::connect_to_backup_server(at.remote)); }
-
-std::vector<AtServer> list_servers(NoParameters, RpcEnvironment) {
-  std::vector<AtServer> servers;
+std::vector<InRemote> list_servers(NoParameters, RpcEnvironment) {
+  std::vector<InRemote> servers;
   for (auto& remote : zek_config::configured_remotes(zek::RemoteType::dqz)) servers.push_back({std::move(remote.id)});
   return servers;
-}
-
-Async<dqz::NodeStatus> get_status(AtServer at, RpcEnvironment) {
-  const auto server = connect(at);
-  co_return co_await server.get_dqz_node_status();
-}
-
-Async<std::vector<dqz::DataStoreConfig>> list_datastores(AtServer at, RpcEnvironment) {
-  const auto server = connect(at);
-  co_return co_await server.list_dqz_datastores();
-}
-
-Async<std::vector<dqz::NamespaceListItem>> list_namespaces(DatstoreListNamespaces at, RpcEnvironment) {
-  const auto server = connect(at);
-  co_return co_await server.list_dqz_namespaces(at.datastore, at.parent, at.max_depth);
 }
 
 // The server is asked when the first record is.
@@ -110,32 +88,29 @@ constexpr Permission kMayAuditDatastore =
 }  // namespace
 
 static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
-static constexpr ApiMethod kStatus = api_method<get_status>(
-    {.description = "Get status for the DQZ remote",
-     .access = &kMayAudit,
-     .access_description = "The user needs to have at least the `Resource.Audit` privilege on `/resource/{remote}`."});
-static constexpr ApiMethod kDatastores =
-    api_method<list_datastores>({.description = "List the DQZ remote's datastores.", .access = &kMayAudit});
-static constexpr ApiMethod kNamespaces = api_method<list_namespaces>(
-    {.description = "List the namespaces of DQZ remote's datastore.", .access = &kMayAuditDatastore});
 static constexpr ApiMethod kSnapshots = api_method<list_snapshots>({.access = &kMayAuditDatastore});
 
-static constexpr Router kNamespacesDirectory{.get = &kNamespaces}, kSnapshotsDirectory{.get = &kSnapshots};
-static constexpr auto kDatastoreDirectories = subdirectories(
-    {{"namespaces", &kNamespacesDirectory}, {"rrddata", &datastore_rrddata}, {"snapshots", &kSnapshotsDirectory}});
+static constexpr Router kSnapshotsDirectory{.get = &kSnapshots};
+static constexpr auto kDatastoreDirectories =
+    subdirectories({{"namespaces", &remote_get<"List the namespaces of DQZ remote's datastore.", kMayAuditDatastore,
+                                               hand_on<dqz::list_dqz_namespaces, DatstoreListNamespaces>>},
+                    {"rrddata", &datastore_rrddata},
+                    {"snapshots", &kSnapshotsDirectory}});
 static constexpr Router kDatastore{.get = &directory_index<kDatastoreDirectories>,
                                    .subdirectories = kDatastoreDirectories};
 
-static constexpr Router kDatastoresDirectory{.get = &kDatastores, .match_all = {"datastore", &kDatastore}},
-    kStatusDirectory{.get = &kStatus};
+static constexpr Router kDatastores{
+    .get = &remote_method<"List the DQZ remote's datastores.", kMayAudit, hand_on<dqz::list_dqz_datastores>>,
+    .match_all = {"datastore", &kDatastore}};
 static constexpr auto kNodeDirectories =
     subdirectories({{"apt", &remote_apt}, {"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
 static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
 static constexpr Router kNodes{.match_all = {"node", &kNode}};
-static constexpr auto kDirectories = subdirectories({{"datastore", &kDatastoresDirectory},
-                                                     {"nodes", &kNodes},
-                                                     {"rrddata", &backup_server_rrddata},
-                                                     {"status", &kStatusDirectory}});
+static constexpr auto kDirectories = subdirectories(
+    {{"datastore", &kDatastores},
+     {"nodes", &kNodes},
+     {"rrddata", &backup_server_rrddata},
+     {"status", &remote_get<"Get status for the DQZ remote", kMayAudit, hand_on<dqz::get_dqz_node_status>>}});
 static constexpr Router kServer{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
 constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &kServer}};

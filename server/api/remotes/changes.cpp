@@ -1,13 +1,13 @@
 #include "server/api/remotes/changes.hpp"
 
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/access.hpp"
 #include "server/connections.hpp"
 #include "server/metric_collection/collection.hpp"
 #include "sys/host.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
-#include "vxq-client/vxq_client.hpp"
+#include "vxq-client/cluster.hpp"
 
 namespace api {
 
@@ -48,18 +48,17 @@ struct Token {
 
 Async<Token> create_vxq_token(std::shared_ptr<client::ApiRequester> node, std::string user, std::string name,
                               std::string comment) {
-  auto made =
-      co_await vxq::VxqClient(std::move(node))
-          .create_user_token(std::move(user), std::move(name), {.comment = std::move(comment), .privsep = false});
+  auto made = co_await vxq::VxqClient(std::move(node))(vxq::create_user_token, std::move(user), std::move(name),
+                                                       {.comment = std::move(comment), .privsep = false});
   co_return Token{Authid::parse(made.full_tokenid), std::move(made.value)};
 }
 
 Async<Token> create_dqz_token(std::shared_ptr<client::ApiRequester> node, std::string user, std::string name,
                               std::string comment) {
   const dqz::DqzClient server(std::move(node));
-  auto made = co_await server.create_dqz_token(user, name, {.comment = std::move(comment), .enable = true});
-  co_await server.update_dqz_acl(
-      {.path = "/", .auth_id = Authid::parse(user + "!" + name), .role = "Admin", .propagate = true});
+  auto made = co_await server(dqz::create_dqz_token, user, name, {.comment = std::move(comment), .enable = true});
+  co_await server(dqz::update_dqz_acl,
+                  {.path = "/", .auth_id = Authid::parse(user + "!" + name), .role = "Admin", .propagate = true});
   co_return Token{Authid::parse(made.tokenid), std::move(made.value)};
 }
 
@@ -82,9 +81,9 @@ Async<void> delete_token(Remote remote) {
   const auto connection = server::connect_to_remote(remote);
   try {
     if (remote.type == RemoteType::vxq)
-      co_await vxq::VxqClient(connection).delete_user_token(user, name);
+      co_await vxq::VxqClient(connection)(vxq::delete_user_token, user, name);
     else
-      co_await dqz::DqzClient(connection).delete_dqz_token(user, name);
+      co_await dqz::DqzClient(connection)(dqz::delete_dqz_token, user, name);
   } catch (const Error& error) {
     throw Error("error deleting token: {}", reason(error));
   }

@@ -6,7 +6,7 @@
 #include "server/api/remotes/changes.hpp"
 #include "server/api/rrddata.hpp"
 #include "server/connections.hpp"
-#include "vxq-client/vxq_client.hpp"
+#include "vxq-client/cluster.hpp"
 
 using namespace router;
 using namespace schema;
@@ -57,7 +57,7 @@ Remote get_remote_config(RemoteId parameters, RpcEnvironment) {
 Async<vxq::VersionResponse> get_version(RemoteId parameters, RpcEnvironment) {
   const auto remotes = zek_config::cached_remotes_config();
   // Both kinds of remote answer this call alike.
-  co_return co_await vxq::VxqClient(server::connect_to_remote(find_remote(*remotes, parameters.id))).get_version();
+  co_return co_await vxq::VxqClient(server::connect_to_remote(find_remote(*remotes, parameters.id)))(vxq::get_version);
 }
 
 // Only hosts of the configuration can be asked for, and what is pinned for them neither counts nor changes.

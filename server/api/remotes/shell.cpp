@@ -5,12 +5,13 @@
 #include "access-control/privileges.hpp"
 #include "auth-api/request_auth.hpp"
 #include "client/client_error.hpp"
-#include "dqz-client/dqz_client.hpp"
+#include "dqz-client/node.hpp"
 #include "http/websocket.hpp"
 #include "logging/log.hpp"
 #include "server/connections.hpp"
 #include "server/terminals.hpp"
 #include "text/url.hpp"
+#include "vxq-client/nodes.hpp"
 
 using namespace router;
 using namespace schema;
@@ -69,11 +70,11 @@ Async<Started> start_on(Remote remote, std::string node) {
   std::int64_t port = 0;
   if (remote.type == zek_config::RemoteType::vxq) {
     const vxq::VxqClient cluster(server::connect_to_remote(remote));
-    auto started = co_await cluster.open_node_termproxy(node, {});
+    auto started = co_await cluster(vxq::open_node_termproxy, node, {});
     ticket = std::move(started.ticket), port = started.port;
   } else {
     const dqz::DqzClient backup_server(server::connect_to_remote(remote));
-    auto started = co_await backup_server.start_dqz_termproxy();
+    auto started = co_await backup_server(dqz::start_dqz_termproxy);
     ticket = std::move(started.ticket), port = started.port;
   }
   std::string path =

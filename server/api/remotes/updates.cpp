@@ -3,7 +3,7 @@
 
 #include "daemon/worker_task.hpp"
 #include "server/api/changelog.hpp"
-#include "server/api/vxq/cluster.hpp"
+#include "server/api/remote_method.hpp"
 #include "server/remote_tasks/refresh.hpp"
 #include "server/remote_updates/node.hpp"
 #include "server/remote_updates/summary.hpp"

@@ -1,8 +1,9 @@
 // The virtual machines and containers of a cluster.
 #include "server/api/vxq/guests.hpp"
 
+#include "server/api/remote_method.hpp"
 #include "server/api/rrddata.hpp"
-#include "server/api/vxq/cluster.hpp"
+#include "vxq-client/guests.hpp"
 
 using namespace router;
 
@@ -32,39 +33,37 @@ auto list_guests(InNodes parameters, RpcEnvironment env)
 }
 
 // A call that takes options, all of which stay as the cluster has them.
-template <auto Call>
-constexpr auto act =
-    [](const VxqClient& cluster, InGuest guest) { return (cluster.*Call)(*guest.node, guest.vmid, {}); };
+template <const auto& Call>
+constexpr auto act = [](const VxqClient& cluster, InGuest guest) { return cluster(Call, *guest.node, guest.vmid, {}); };
 
 constexpr Permission kMayList = privilege("resource/{remote}", access_control::kResourceAudit);
 constexpr Permission kMayManage = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceManage);
 
 }  // namespace
 
-static constexpr ApiMethod kListMachines =
-    api_method<list_guests<[](const VxqClient& cluster, std::string node) { return cluster.list_qemu_guests(node); }>>(
-        {.description = "Query the remote's list of qemu VMs. If no node is provided, the all nodes are queried.",
-         .access = &kMayList});
-static constexpr ApiMethod kListContainers =
-    api_method<list_guests<[](const VxqClient& cluster, std::string node) { return cluster.list_lxc_guests(node); }>>(
-        {.description = "Query the remote's list of lxc containers. If no node is provided, the all nodes are queried.",
-         .access = &kMayList});
+static constexpr ApiMethod kListMachines = api_method<
+    list_guests<[](const VxqClient& cluster, std::string node) { return cluster(vxq::list_qemu_guests, node, {}); }>>(
+    {.description = "Query the remote's list of qemu VMs. If no node is provided, the all nodes are queried.",
+     .access = &kMayList});
+static constexpr ApiMethod kListContainers = api_method<
+    list_guests<[](const VxqClient& cluster, std::string node) { return cluster(vxq::list_lxc_guests, node); }>>(
+    {.description = "Query the remote's list of lxc containers. If no node is provided, the all nodes are queried.",
+     .access = &kMayList});
 
 static constexpr auto kMachineDirectories = subdirectories({
-    {"resume",
-     &cluster_post<"Resume a paused or suspended remote qemu vm.", kMayManage, act<&VxqClient::resume_qemu_guest>>},
+    {"resume", &remote_post<"Resume a paused or suspended remote qemu vm.", kMayManage, act<vxq::resume_qemu_guest>>},
     {"rrddata", &machine_rrddata},
-    {"shutdown", &cluster_post<"Perform a shutdown of a remote qemu vm.", kMayManage,
-                               act<&VxqClient::shutdown_qemu_guest>, Tracking::off>},
-    {"start", &cluster_post<"Start a remote qemu vm.", kMayManage, act<&VxqClient::start_qemu_guest>>},
-    {"stop", &cluster_post<"Stop a remote qemu vm.", kMayManage, act<&VxqClient::stop_qemu_guest>, Tracking::off>},
+    {"shutdown",
+     &remote_post<"Perform a shutdown of a remote qemu vm.", kMayManage, act<vxq::shutdown_qemu_guest>, Tracking::off>},
+    {"start", &remote_post<"Start a remote qemu vm.", kMayManage, act<vxq::start_qemu_guest>>},
+    {"stop", &remote_post<"Stop a remote qemu vm.", kMayManage, act<vxq::stop_qemu_guest>, Tracking::off>},
 });
 static constexpr auto kContainerDirectories = subdirectories({
     {"rrddata", &container_rrddata},
     {"shutdown",
-     &cluster_post<"Perform a shutdown of a remote lxc container.", kMayManage, act<&VxqClient::shutdown_lxc_guest>>},
-    {"start", &cluster_post<"Start a remote lxc container.", kMayManage, act<&VxqClient::start_lxc_guest>>},
-    {"stop", &cluster_post<"Stop a remote lxc container.", kMayManage, act<&VxqClient::stop_lxc_guest>>},
+     &remote_post<"Perform a shutdown of a remote lxc container.", kMayManage, act<vxq::shutdown_lxc_guest>>},
+    {"start", &remote_post<"Start a remote lxc container.", kMayManage, act<vxq::start_lxc_guest>>},
+    {"stop", &remote_post<"Stop a remote lxc container.", kMayManage, act<vxq::stop_lxc_guest>>},
 });
 
 static constexpr Router kMachine{.get = &directory_index<kMachineDirectories>, .subdirectories = kMachineDirectories};

@@ -1,10 +1,10 @@
 // The nodes of a cluster, as it shows them itself.
 #include "server/api/vxq/nodes.hpp"
 
+#include "server/api/remote_method.hpp"
 #include "server/api/remotes/shell.hpp"
 #include "server/api/remotes/updates.hpp"
 #include "server/api/rrddata.hpp"
-#include "server/api/vxq/cluster.hpp"
 #include "vxq-api-types/formats.hpp"
 
 using namespace router;
@@ -19,21 +19,6 @@ struct ListNetworks : InNode {
   static constexpr auto fields() {
     return Fields{InNode::fields(),
                   field<&ListNetworks::interface_type>("Only list specific interface types.").named("interface-type")};
-  }
-};
-
-struct ListStorages : vxq::StorageQuery {
-  std::string remote, node;
-
-  static constexpr auto fields() {
-    return Fields{field<&ListStorages::remote>(zek_config::Remote::kId),
-                  field<&ListStorages::node>(zek::kNode),
-                  field<&ListStorages::content>("A list of contenttypes to filter for"),
-                  field<&ListStorages::enabled>("Only include enabled storages."),
-                  field<&ListStorages::format>("Include format information."),
-                  field<&ListStorages::storage>("Only list status for specified storage."),
-                  field<&ListStorages::target>(
-                      "If target is different to 'node', only list shared storages which are accessible by both.")};
   }
 };
 
@@ -53,30 +38,22 @@ constexpr Permission kMayAuditStorage =
 
 }  // namespace
 
-static constexpr Router kStorageStatus = cluster_get<"Get the status of a storage on this node.", kMayAuditStorage,
-                                                     [](const VxqClient& cluster, InStorage at) {
-                                                       return cluster.get_node_storage_status(at.node, at.storage);
-                                                     }>;
+static constexpr Router kStorageStatus = remote_get<"Get the status of a storage on this node.", kMayAuditStorage,
+                                                    hand_on<vxq::get_node_storage_status, InStorage>>;
 static constexpr auto kStorageDirectories =
     subdirectories({{"rrddata", &cluster_storage_rrddata}, {"status", &kStorageStatus}});
 static constexpr Router kStorage{.get = &directory_index<kStorageDirectories>, .subdirectories = kStorageDirectories};
-static constexpr Router kStorages{.get = &cluster_method<"List the storages of this node.", kMayAudit,
-                                                         [](const VxqClient& cluster, ListStorages at) {
-                                                           return cluster.list_node_storages(at.node, at);
-                                                         }>,
-                                  .match_all = {"storage", &kStorage}};
+static constexpr Router kStorages{
+    .get = &remote_method<"List the storages of this node.", kMayAudit, hand_on<vxq::list_node_storages>>,
+    .match_all = {"storage", &kStorage}};
 
 static constexpr auto kNodeDirectories = subdirectories({
     {"apt", &remote_apt},
-    {"config", &cluster_get<"Get the node's configuration.", kMayAudit,
-                            [](const VxqClient& cluster, InNode at) { return cluster.get_node_config(at.node); }>},
-    {"network", &cluster_get<"List the node's network interfaces.", kMayAudit,
-                             [](const VxqClient& cluster, ListNetworks at) {
-                               return cluster.list_node_network_interfaces(at.node, at.interface_type);
-                             }>},
+    {"config", &remote_get<"Get the node's configuration.", kMayAudit, hand_on<vxq::get_node_config>>},
+    {"network", &remote_get<"List the node's network interfaces.", kMayAudit,
+                            hand_on<vxq::list_node_network_interfaces, ListNetworks>>},
     {"rrddata", &cluster_node_rrddata},
-    {"status", &cluster_get<"Get the node's status.", kMayAudit,
-                            [](const VxqClient& cluster, InNode at) { return cluster.get_node_status(at.node); }>},
+    {"status", &remote_get<"Get the node's status.", kMayAudit, hand_on<vxq::get_node_status>>},
     {"storage", &kStorages},
     {"termproxy", &remote_termproxy},
     {"vncwebsocket", &remote_vncwebsocket},
@@ -84,8 +61,7 @@ static constexpr auto kNodeDirectories = subdirectories({
 static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
 
 constinit const Router cluster_nodes{
-    .get = &cluster_method<"List the nodes of the cluster.", kMayList,
-                           [](const VxqClient& cluster, InCluster) { return cluster.list_nodes(); }>,
+    .get = &remote_method<"List the nodes of the cluster.", kMayList, hand_on<vxq::list_nodes>>,
     .match_all = {"node", &kNode}};
 
 }  // namespace api

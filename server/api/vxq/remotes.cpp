@@ -1,12 +1,13 @@
 // The hypervisor clusters, each as a whole.
 #include "server/api/vxq/remotes.hpp"
 
-#include "server/api/vxq/cluster.hpp"
+#include "server/api/remote_method.hpp"
 #include "server/api/vxq/guests.hpp"
 #include "server/api/vxq/nodes.hpp"
 #include "server/api/vxq/tasks.hpp"
 #include "server/remote_updates/summary.hpp"
 #include "server/resources/convert.hpp"
+#include "vxq-client/cluster.hpp"
 
 using namespace router;
 using namespace schema;
@@ -15,24 +16,24 @@ namespace api {
 namespace {
 
 // A question that one node answers for itself.
-struct AtEndpoint : InCluster {
+struct AtEndpoint : InRemote {
   std::optional<std::string> target_endpoint;
 
   static constexpr auto fields() {
     return Fields{
-        InCluster::fields(),
+        InRemote::fields(),
         field<&AtEndpoint::target_endpoint>("The target endpoint to use for the connection.").named("target-endpoint")};
   }
 };
 
-struct ListResources : InCluster {
+struct ListResources : InRemote {
   std::optional<vxq::ClusterResourceKind> kind;
 
-  static constexpr auto fields() { return Fields{InCluster::fields(), field<&ListResources::kind>("Resource type.")}; }
+  static constexpr auto fields() { return Fields{InRemote::fields(), field<&ListResources::kind>("Resource type.")}; }
 };
 
-std::vector<InCluster> list_clusters(NoParameters, RpcEnvironment) {
-  std::vector<InCluster> clusters;
+std::vector<InRemote> list_clusters(NoParameters, RpcEnvironment) {
+  std::vector<InRemote> clusters;
   for (auto& remote : zek_config::configured_remotes(zek::RemoteType::vxq)) clusters.push_back({std::move(remote.id)});
   return clusters;
 }
@@ -45,13 +46,13 @@ Async<std::vector<zek::VxqResource>> list_resources(ListResources parameters, Rp
     if constexpr (std::constructible_from<zek::VxqResource, Kind> && !std::same_as<Kind, zek::VxqNetworkResource>)
       resources.push_back(std::move(resource));
   };
-  for (auto& entry : co_await cluster.list_cluster_resources(parameters.kind))
+  for (auto& entry : co_await cluster(vxq::list_cluster_resources, parameters.kind))
     if (auto resource = server::convert_cluster_resource(parameters.remote, std::move(entry)))
       std::visit(keep, *resource);
   co_return resources;
 }
 
-zek::RemoteUpdateSummary get_updates(InCluster at, RpcEnvironment) {
+zek::RemoteUpdateSummary get_updates(InRemote at, RpcEnvironment) {
   const auto remotes = zek_config::cached_remotes_config();
   const zek_config::Remote* remote = remotes->find(at.remote);
   if (!remote) throw Error("no such remote '{}'", at.remote);
@@ -73,14 +74,13 @@ static constexpr Router kResources{.get = &kListResources}, kUpdates{.get = &kGe
 
 static constexpr auto kDirectories = subdirectories({
     {"cluster-nextid",
-     &cluster_get<"Get the next free VMID on the (target) cluster, e.g. to prefill a migration target VMID.", kMayAudit,
-                  [](const VxqClient& cluster, AtEndpoint) { return cluster.get_next_free_vmid(); }>},
-    {"cluster-status", &cluster_get<"Query the cluster nodes status.", kMayAudit,
-                                    [](const VxqClient& cluster, AtEndpoint) { return cluster.get_cluster_status(); }>},
+     &remote_get<"Get the next free VMID on the (target) cluster, e.g. to prefill a migration target VMID.", kMayAudit,
+                 hand_on<vxq::get_next_free_vmid, AtEndpoint>>},
+    {"cluster-status",
+     &remote_get<"Query the cluster nodes status.", kMayAudit, hand_on<vxq::get_cluster_status, AtEndpoint>>},
     {"lxc", &containers},
     {"nodes", &cluster_nodes},
-    {"options", &cluster_get<"Return the remote's cluster options.", kMayAudit,
-                             [](const VxqClient& cluster, InCluster) { return cluster.get_cluster_options(); }>},
+    {"options", &remote_get<"Return the remote's cluster options.", kMayAudit, hand_on<vxq::get_cluster_options>>},
     {"qemu", &virtual_machines},
     {"resources", &kResources},
     {"tasks", &cluster_tasks},

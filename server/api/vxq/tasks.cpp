@@ -2,8 +2,8 @@
 #include "server/api/vxq/tasks.hpp"
 
 #include "daemon/state.hpp"
+#include "server/api/remote_method.hpp"
 #include "server/api/task_log.hpp"
-#include "server/api/vxq/cluster.hpp"
 
 using namespace router;
 using namespace schema;
@@ -14,10 +14,10 @@ namespace {
 
 constexpr auto kPause = 1s;  // between two questions whether a task still runs
 
-struct InTask : InCluster {
+struct InTask : InRemote {
   zek::RemoteUpid upid;
 
-  static constexpr auto fields() { return Fields{InCluster::fields(), field<&InTask::upid>()}; }
+  static constexpr auto fields() { return Fields{InRemote::fields(), field<&InTask::upid>()}; }
 };
 
 struct GetTaskStatus : InTask {
@@ -53,7 +53,7 @@ OpenedTask open_task(std::string_view remote, const zek::RemoteUpid& task) {
 
 Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnvironment) {
   return list_on_nodes(std::move(parameters), [](const VxqClient& cluster, std::string node) {
-    return cluster.list_node_tasks(std::move(node), {});
+    return cluster(vxq::list_node_tasks, node, {});
   });
 }
 
@@ -61,7 +61,7 @@ Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnv
 Async<vxq::TaskStatus> get_task_status(GetTaskStatus parameters, RpcEnvironment env) {
   const OpenedTask task = open_task(parameters.remote, parameters.upid);
   while (true) {
-    vxq::TaskStatus status = co_await task.cluster.get_node_task_status(task.node, task.upid);
+    vxq::TaskStatus status = co_await task.cluster(vxq::get_node_task_status, task.node, task.upid);
     if (!parameters.wait || status.status != "running" || daemons::is_shutdown_requested() || env.is_abandoned())
       co_return status;
     co_await async::race(async::sleep(kPause), daemons::shutdown_latch().wait());
@@ -70,15 +70,16 @@ Async<vxq::TaskStatus> get_task_status(GetTaskStatus parameters, RpcEnvironment 
 
 Async<std::vector<vxq::TaskLogLine>> read_task_log(ReadTaskLog parameters, RpcEnvironment env) {
   const OpenedTask task = open_task(parameters.remote, parameters.upid);
-  auto log = co_await task.cluster.get_node_task_log(
-      task.node, task.upid, {.download = parameters.download, .limit = parameters.limit, .start = parameters.start});
+  auto log =
+      co_await task.cluster(vxq::get_node_task_log, task.node, task.upid,
+                            {.download = parameters.download, .limit = parameters.limit, .start = parameters.start});
   for (auto& [name, value] : log.attributes) env.set_result_attribute(name, std::move(value));
   co_return std::move(log.data);
 }
 
 Async<void> stop_task(InTask parameters, RpcEnvironment) {
   const OpenedTask task = open_task(parameters.remote, parameters.upid);
-  co_await task.cluster.stop_node_task(task.node, task.upid);
+  co_await task.cluster(vxq::stop_node_task, task.node, task.upid);
 }
 
 constexpr Permission kMayRead = privilege("resource/{remote}", access_control::kResourceAudit);
