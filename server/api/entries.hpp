@@ -108,6 +108,7 @@ typename E::Entry get_entry(EntryId<E> at, router::RpcEnvironment env) {
 template <class E>
 void add_entry(NewEntry<E> entry, router::RpcEnvironment) {
   const std::string id = entry.*E::id;
+  config::check_digest(entry.digest, E::file.read().digest);
   if constexpr (requires { E::check(entry, nullptr); }) E::check(entry, nullptr);
   E::file.edit(entry.digest, [&](auto& entries) {
     if (entries.find(id))
@@ -120,7 +121,8 @@ void add_entry(NewEntry<E> entry, router::RpcEnvironment) {
 // False where somebody else has changed the entry while it was checked.
 template <class E>
 bool try_update(const EntryUpdate<E>& update) {
-  auto entries = E::file.read().value;
+  auto [entries, digest] = E::file.read();
+  config::check_digest(update.digest, digest);
   typename E::Entry next = existing_entry<E>(entries, update.id);
   const std::string before = schema::write_json(next);
   update.changes.apply(next);
