@@ -2,6 +2,7 @@
 
 #include "server/api/access/access.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
+#include "server/api/ceph/ceph.hpp"
 #include "server/api/config/config.hpp"
 #include "server/api/dqz/dqz.hpp"
 #include "server/api/nodes/nodes.hpp"
@@ -16,6 +17,7 @@ namespace api {
 
 static constexpr auto kDirectories = subdirectories({{"access", &access},
                                                      {"auto-install", &auto_installer},
+                                                     {"ceph", &ceph_directory},
                                                      {"config", &config_directory},
                                                      {"dqz", &dqz_directory},
                                                      {"nodes", &nodes},

@@ -4,6 +4,7 @@ import json
 import time
 from functools import partial
 
+from tests.simulated.ceph import Ceph, ceph_calls
 from tests.simulated.firewall import create_firewalls, firewall_calls
 from tests.simulated.networks import Networks, network_calls
 from tests.simulated.remote import Json, Parameters, Refused, Remote, Task, calls
@@ -31,6 +32,7 @@ class Cluster(Remote):
         self.snapshots: dict[int, list[dict]] = {}
         self.firewalls = create_firewalls()
         self.networks = Networks()
+        self.ceph: Ceph | None = None
         self.options = {"allowed-tags": ["prod", "test", "web"], "keyboard": "en-us", "mac_prefix": "BC:24:11"}
         self._resources: Json | None = None
 
@@ -245,7 +247,7 @@ class Cluster(Remote):
         if self._resources:
             self.prebuild()
 
-    calls = calls(Remote.common_calls | firewall_calls | network_calls | {
+    calls = calls(Remote.common_calls | ceph_calls | firewall_calls | network_calls | {
         "GET cluster/config/join": join_info,
         "GET cluster/metrics/export": Remote.metrics,
         "GET cluster/nextid": lambda cluster, q: str(max(cluster.guests, default=99) + 1),

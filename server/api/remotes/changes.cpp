@@ -1,6 +1,8 @@
 #include "server/api/remotes/changes.hpp"
 
 #include "dqz-client/access.hpp"
+#include "logging/log.hpp"
+#include "server/ceph/sweep.hpp"
 #include "server/connections.hpp"
 #include "server/metric_collection/collection.hpp"
 #include "sys/host.hpp"
@@ -101,7 +103,7 @@ Async<void> add_remote(AddRemote parameters, router::RpcEnvironment) {
     remote.authid = std::move(token.id);
     remote.token = std::move(token.secret);
   }
-  const std::string id = remote.id;
+  const auto [type, id] = std::pair(remote.type, remote.id);
   co_await async::blocking([remote = std::move(remote)] {
     change_remotes([&](Remotes& remotes) {
       check_is_new(remotes, remote.id);
@@ -109,6 +111,7 @@ Async<void> add_remote(AddRemote parameters, router::RpcEnvironment) {
     });
   });
   async::spawn(server::metric_collection::trigger_metric_collection(id));
+  if (type == RemoteType::vxq) async::spawn(server::ceph::detect_ceph_of_new_remote(id));
 }
 
 void update_remote(UpdateRemote parameters, router::RpcEnvironment) {
@@ -133,6 +136,11 @@ Async<void> remove_remote(RemoveRemote parameters, router::RpcEnvironment) {
     change_remotes([&](Remotes& remotes) {
       if (!remotes.remove(id)) throw Error::http(404, "no such entry {}", id);
     });
+    try {
+      server::ceph::remove_remote_from_ceph_registry(id);
+    } catch (const Error& error) {
+      logging::error("failed to clean up ceph registry after removing remote {}: {}", id, error.message());
+    }
   });
 }
 

@@ -1,0 +1,13 @@
+#include "server/api/ceph/ceph.hpp"
+
+#include "server/api/ceph/clusters.hpp"
+
+using namespace router;
+
+namespace api {
+
+static constexpr auto kDirectories = subdirectories({{"clusters", &ceph_clusters}});
+
+constinit const Router ceph_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api
