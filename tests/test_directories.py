@@ -1,5 +1,6 @@
 """Realms whose users are in a directory: a real one, reached in every way that it offers."""
 
+import contextlib
 import json
 import socket
 import threading
@@ -27,10 +28,8 @@ def root(console):
     return console.client()
 
 
-def write_realms(**realms) -> None:
-    sections = [f"{options.pop('type', 'ldap')}: {name}\n" + "".join(f"\t{key} {value}\n" for key, value in options.items())
-                for name, options in realms.items()]
-    (CONFIG / "access/domains.cfg").write_text("\n".join(sections))
+def make_realm(client, name: str, kind: str = "ldap", /, **options):
+    return client.request("POST", f"config/access/{kind}", {"realm": name} | options).json
 
 
 def synchronise(client, realm: str, **options) -> tuple[str, list[str]]:
@@ -41,15 +40,15 @@ def synchronise(client, realm: str, **options) -> tuple[str, list[str]]:
 
 
 def test_people_log_in_as_they_do_there(console, root, directory):
-    secure = SERVER | {"verify": "true", "capath": directory.certificate}
-    write_realms(plain=dict(SERVER), upgraded=secure | {"mode": "ldap+starttls"}, secure=secure | {"mode": "ldaps"},
-                 second=secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"},
-                 untrusted=SERVER | {"mode": "ldaps", "verify": "true"},
-                 windows={"type": "ad", "server1": "localhost", "base-dn": BASE})
-    cases = [(f"user7@{realm}", "secret-user7", None)
-             for realm in ("plain", "upgraded", "secure", "second", "windows")]
+    secure = SERVER | {"verify": True, "capath": str(directory.certificate)}
+    realms = {"plain": SERVER, "upgraded": secure | {"mode": "ldap+starttls"}, "secure": secure | {"mode": "ldaps"},
+              "second": secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"}}
+    for name, options in realms.items():
+        assert make_realm(root, name, **options)["success"]
+    assert make_realm(root, "windows", "ad", server1="localhost")["success"]
+    assert root.get("config/access/ad/windows")["base-dn"] == BASE, "the server told it"
+    cases = [(f"user7@{realm}", "secret-user7", None) for realm in (*realms, "windows")]
     cases += [
-        ("user7@untrusted", "secret-user7", "TLS error: self-signed certificate"),
         ("user7@secure", "secret-user8", "LDAP operation result: rc=49 (Invalid credentials)"),
         ("user7@plain", "", "the password is empty"),
         ("user7*@plain", "secret-user7", "user not found"),
@@ -57,9 +56,8 @@ def test_people_log_in_as_they_do_there(console, root, directory):
         ("*@plain", "secret-user7", "user not found"),
         ("nobody@plain", "secret-user7", "user not found"),
     ]
-    for user, _, _ in dict.fromkeys(cases):
-        if user not in [known["userid"] for known in root.get("access/users")]:
-            root.post("access/users", userid=user)
+    for user in {user for user, _, _ in cases}:
+        root.post("access/users", userid=user)
     with ThreadPoolExecutor(len(cases)) as pool:
         answers = list(pool.map(lambda case: log_in(console, *case[:2]), cases))
     for (user, _, refusal), answer in zip(cases, answers):
@@ -67,11 +65,36 @@ def test_people_log_in_as_they_do_there(console, root, directory):
         assert not refusal or f"user={user} msg={refusal}" in auth_log()
 
 
-def test_the_company_becomes_known(root, directory):
-    write_realms(corp=SERVER | {"bind-dn": ADMIN, "sync-attributes": "email=Mail,firstname=givenName"})
-    assert synchronise(root, "corp")[0] == f"Missing bind password for {ADMIN}"
-    (CONFIG / "access/ldap-passwords.json").write_text(json.dumps({"corp": ADMIN_PASSWORD}))
+def test_settings_that_do_not_work_are_not_stored(root, directory):
+    bound = SERVER | {"bind-dn": ADMIN}
+    refusals = [
+        ("wrong", bound, f"Missing bind password for {ADMIN}"),
+        ("wrong", bound | {"password": "wrong"}, "LDAP bind failed, bind_dn or password could be incorrect: LDAP"),
+        ("wrong", SERVER | {"base-dn": "dc=elsewhere"}, "Could not search LDAP realm, base_dn could be incorrect: "),
+        ("wrong", SERVER | {"mode": "ldaps", "verify": True}, "TLS error: self-signed certificate"),
+        ("wrong", SERVER | {"port": 1}, "I/O error: Connection refused"),
+        ("zek", SERVER, "realm 'zek' already exists."),
+    ]
+    before = root.get("access/domains")
+    for name, options, message in refusals:
+        assert message in json.dumps(make_realm(root, name, **options)), options
+    assert root.get("access/domains") == before
 
+    assert make_realm(root, "bound", **bound, password=ADMIN_PASSWORD, default=True, comment="ours")["success"]
+    path, passwords = "config/access/ldap/bound", CONFIG / "access/ldap-passwords.json"
+    assert root.get(path) == {"realm": "bound"} | bound | {"default": True, "comment": "ours"}
+    assert json.loads(passwords.read_text()) == {"bound": ADMIN_PASSWORD} and passwords.stat().st_mode & 0o777 == 0o600
+    refused = root.request("PUT", path, {"delete": ["password"]}).json
+    assert "Missing bind password" in refused["message"] and ADMIN_PASSWORD in passwords.read_text()
+    root.put(path, comment="  ", verify=False)
+    assert root.get(path) == {"realm": "bound"} | bound | {"verify": False}
+    root.delete("config/access/ad/bound")  # of any kind
+    assert json.loads(passwords.read_text()) == {} and root.request("DELETE", path).json["status"] == 404
+
+
+def test_the_company_becomes_known(root, directory):
+    assert make_realm(root, "corp", **SERVER | {"bind-dn": ADMIN, "password": ADMIN_PASSWORD,
+                                                "sync-attributes": "email=Mail,firstname=givenName"})["success"]
     end, log = synchronise(root, "corp", **{"dry-run": True})
     assert end == "OK" and log[0].endswith("this is a DRY RUN - changes will not be persisted")
     assert len([line for line in log if "creating user" in line]) == PEOPLE
@@ -103,17 +126,18 @@ def relay_some(listener: socket.socket, most: int) -> None:
         while most > 0 and (data := directory.recv(min(most, 65536))):
             client.sendall(data)
             most -= len(data)
-        client.shutdown(socket.SHUT_RDWR)
+        with contextlib.suppress(OSError):  # it may have gone already
+            client.shutdown(socket.SHUT_RDWR)
 
 
 def test_half_a_company_removes_nobody(root, directory):
+    assert make_realm(root, "half", **SERVER)["success"]
     before = root.get("access/users")
-    write_realms(corp=dict(SERVER))  # without a login, the server doesn't tell everything
-    end, _ = synchronise(root, "corp", **{"remove-vanished": "entry"})
+    end, _ = synchronise(root, "half", **{"remove-vanished": "entry"})  # without a login, it isn't told everything
     assert end.startswith("LDAP operation result: rc=4 (Size limit exceeded)")
-    write_realms(corp=SERVER | {"server1": "127.0.0.3", "bind-dn": ADMIN})
     with socket.create_server(("127.0.0.3", 389)) as listener:
-        threading.Thread(target=relay_some, args=(listener, 30_000)).start()
-        end, _ = synchronise(root, "corp", **{"remove-vanished": "entry"})
+        threading.Thread(target=lambda: [relay_some(listener, most) for most in (1_000_000, 30_000)]).start()
+        root.put("config/access/ldap/half", server1="127.0.0.3", password=ADMIN_PASSWORD, **{"bind-dn": ADMIN})
+        end, _ = synchronise(root, "half", **{"remove-vanished": "entry"})
     assert end == "I/O error: the server closed the connection"
     assert root.get("access/users") == before

@@ -1,6 +1,7 @@
 // Realms whose users and passwords are in a directory. The password that the console itself logs in with there is kept
 // apart from them: see server/auth/bind_passwords.hpp.
 #pragma once
+#include "schema/secret.hpp"
 #include "schema/text_members.hpp"
 #include "zek-api-types/realms.hpp"
 
@@ -48,8 +49,13 @@ struct SyncDefaultsOptions {
   static const schema::RecordOf<SyncDefaultsOptions> record;
 };
 
+inline constexpr schema::Schema kUserClass{schema::StringSchema{.description = "user class"}};
+inline constexpr schema::Schema kUserClasses{schema::ArraySchema{"Array of user classes", &kUserClass, 1, {}}};
+
 // What both kinds have in common. Property strings stay as they were given.
 struct DirectoryRealm {
+  static constexpr auto& kId = kRealmName;
+
   std::string realm, server1;
   std::optional<std::string> server2;
   std::optional<std::uint16_t> port;
@@ -58,18 +64,89 @@ struct DirectoryRealm {
   std::optional<LdapConnectionType> mode;
   std::optional<bool> verify;
   std::optional<std::string> capath, bind_dn, filter, sync_defaults_options, sync_attributes, user_classes;
+  std::optional<schema::Secret> password;  // of the bind DN: only on its way to the file of bind passwords
+
+  struct Texts {
+    std::string_view server, fallback, port, password, deleted_password, deleted_attributes;
+  };
+
+  static constexpr auto shared_fields(const Texts& texts) {
+    using namespace schema;
+    using T = DirectoryRealm;
+    return Fields{
+        field<&T::realm>(kRealmName).fixed(),
+        field<&T::server1>(texts.server),
+        field<&T::server2>(texts.fallback).when_deleted(texts.fallback),
+        field<&T::port>(texts.port, IntegerSchema{.minimum = 0, .maximum = 65535}).when_deleted("Port"),
+        field<&T::comment>(kRealmComment).when_deleted("Comment"),
+        field<&T::is_default>("True if you want this to be the default realm selected on login.",
+                              BooleanSchema{.default_value = false})
+            .named("default")
+            .when_deleted("Is default realm"),
+        field<&T::mode>("LDAP connection type",
+                        StringSchema{.default_value = "ldap",
+                                     .format = std::span<const EnumValueEntry>(words_of<LdapConnectionType>.entries)})
+            .when_deleted("Mode (ldap, ldap+starttls or ldaps),"),
+        field<&T::verify>("Verify server certificate", BooleanSchema{.default_value = false})
+            .when_deleted("Verify server certificate"),
+        field<&T::capath>("CA certificate to use for the server. The path can point to\n"
+                          "either a file, or a directory. If it points to a file,\n"
+                          "the PEM-formatted X.509 certificate stored at the path\n"
+                          "will be added as a trusted certificate.\n"
+                          "If the path points to a directory,\n"
+                          "the directory replaces the system's default certificate\n"
+                          "store at `/etc/ssl/certs` - Every file in the directory\n"
+                          "will be loaded as a trusted certificate."),
+        field<&T::bind_dn>("LDAP Domain").named("bind-dn").when_deleted("Bind Domain"),
+        field<&T::filter>("Custom LDAP search filter for user sync").when_deleted("User filter"),
+        field<&T::sync_defaults_options>(
+            "sync defaults options", StringSchema{.format = PropertyStringFormat{&SyncDefaultsOptions::record.schema}})
+            .named("sync-defaults-options")
+            .when_deleted("Default options for user sync"),
+        field<&T::sync_attributes>(
+            "Comma-separated list of key=value pairs for specifying which LDAP attributes map to which tarn user "
+            "field. For example, to map the LDAP attribute ``mail`` to tarn's ``email``, write ``email=mail``.",
+            StringSchema{.format = PropertyStringFormat{&SyncAttributes::record.schema}})
+            .named("sync-attributes")
+            .when_deleted(texts.deleted_attributes),
+        field<&T::user_classes>(
+            "Comma-separated list of allowed objectClass values for user synchronization. For instance, if "
+            "``user-classes`` is set to ``person,user``, then user synchronization will consider all LDAP entities "
+            "where ``objectClass: person`` `or` ``objectClass: user``.",
+            StringSchema{.default_value = "inetorgperson,posixaccount,person,user",
+                         .format = PropertyStringFormat{&kUserClasses}})
+            .named("user-classes")
+            .when_deleted("User classes"),
+        field<&T::password>(texts.password).when_deleted(texts.deleted_password)};
+  }
 };
 
 struct LdapRealmConfig : DirectoryRealm {
   std::string base_dn, user_attr;
 
-  static const schema::RecordOf<LdapRealmConfig> record;
+  static constexpr schema::RecordOptions options{.description = "LDAP configuration properties."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{
+        shared_fields({"LDAP server address", "Fallback LDAP server address", "Port", "LDAP bind password",
+                       "LDAP bind password", "user attributes to sync with LDAP attributes"}),
+        field<&LdapRealmConfig::base_dn>("LDAP Domain").named("base-dn"),
+        field<&LdapRealmConfig::user_attr>("Username attribute. Used to map a ``userid`` to LDAP to an LDAP ``dn``.")
+            .named("user-attr")};
+  }
 };
 
 struct AdRealmConfig : DirectoryRealm {
-  std::optional<std::string> base_dn;  // the server knows it, too
+  std::optional<std::string> base_dn;  // where it is missing, the server is asked for it
 
-  static const schema::RecordOf<AdRealmConfig> record;
+  static constexpr schema::RecordOptions options{.description = "AD realm configuration properties."};
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{
+        shared_fields({"AD server address", "Fallback AD server address", "AD server Port", "AD bind password",
+                       "LDAP bind passwort", "user attributes to sync with AD attributes"}),
+        field<&AdRealmConfig::base_dn>("LDAP Domain").named("base-dn")};
+  }
 };
 
 }  // namespace zek

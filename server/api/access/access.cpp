@@ -2,6 +2,7 @@
 
 #include "server/api/access/acl.hpp"
 #include "server/api/access/domains.hpp"
+#include "server/api/access/openid.hpp"
 #include "server/api/access/permissions.hpp"
 #include "server/api/access/roles.hpp"
 #include "server/api/access/tfa.hpp"
@@ -14,6 +15,7 @@ namespace api {
 
 static constexpr auto kDirectories = subdirectories({{"acl", &acl},
                                                      {"domains", &domains},
+                                                     {"openid", &openid_logins},
                                                      {"permissions", &permissions},
                                                      {"roles", &roles},
                                                      {"tfa", &second_factors},

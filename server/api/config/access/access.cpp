@@ -1,13 +1,15 @@
 // The configuration of realms and second factors.
 #include "server/api/config/access/access.hpp"
 
+#include "server/api/config/access/realms.hpp"
 #include "server/api/config/access/tfa.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"tfa", &config_tfa}});
+static constexpr auto kDirectories =
+    subdirectories({{"ad", &config_ad}, {"ldap", &config_ldap}, {"openid", &config_openid}, {"tfa", &config_tfa}});
 
 constinit const Router config_access{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

@@ -1,0 +1,145 @@
+// Logins at an identity provider: the browser is sent there, and what it brings back is exchanged for a ticket.
+#include "server/api/access/openid.hpp"
+
+#include "access-control/user_info.hpp"
+#include "openid/client.hpp"
+#include "schema/verify.hpp"
+#include "server/auth/realms.hpp"
+#include "server/auth/session.hpp"
+
+using namespace router;
+using namespace schema;
+
+namespace api {
+namespace {
+
+using access_control::User;
+using access_control::user_config;
+using identity::Userid;
+using openid::text_claim;
+using zek::OpenIdRealmConfig;
+
+constexpr const char* kStates = "/run/quorvex-fleet-console";
+
+struct StartLogin {
+  std::string realm, redirect_url;
+
+  static constexpr RecordOptions options{.description = "Create OpenID Redirect Session"};
+  static constexpr auto fields() {
+    return Fields{
+        field<&StartLogin::realm>(zek::kRealmName),
+        field<&StartLogin::redirect_url>("HTTP(s) url with optional port.", StringSchema{.format = &url_pattern})
+            .named("redirect-url")};
+  }
+};
+
+struct FinishLogin {
+  std::string code, state, redirect_url;
+
+  static constexpr RecordOptions options{.description =
+                                             "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies."};
+  static constexpr auto fields() {
+    return Fields{field<&FinishLogin::code>("OpenId authorization code."), field<&FinishLogin::state>("OpenId state."),
+                  field<&FinishLogin::redirect_url>("Redirection Url. The client should set this to used server url.")
+                      .named("redirect-url")};
+  }
+};
+
+OpenIdRealmConfig find_realm(const std::string& name) {
+  const auth::Realms realms = auth::domains_config.read().value;
+  const auto* realm = realms.find<OpenIdRealmConfig>(name);
+  if (!realm) throw Error("no such openid '{}'", name);
+  return *realm;
+}
+
+Async<std::string> start_login(StartLogin parameters, RpcEnvironment) {
+  OpenIdRealmConfig realm = co_await async::blocking([name = parameters.realm] { return find_realm(name); });
+  const auto client = co_await openid::discover_realm_client(std::move(realm), parameters.redirect_url);
+  const auto state = openid::new_private_auth_state();
+  co_await async::blocking([=] { openid::save_login_state(kStates, parameters.realm, state); });
+  co_return client.authorization_url(state);
+}
+
+std::string user_name(const OpenIdRealmConfig& realm, const JsonValue& claims) {
+  const std::string wanted = realm.username_claim.value_or("sub");
+  auto name = text_claim(claims, wanted);
+  if (!name && wanted == "subject") name = text_claim(claims, "sub");
+  if (!name && wanted == "username") name = text_claim(claims, "preferred_username");
+  if (!name) throw Error("missing claim '{}'", wanted);
+  return *name;
+}
+
+std::optional<std::string> fitting_claim(const JsonValue& claims, const char* name, const StringSchema& limits) try {
+  auto text = text_claim(claims, name);
+  if (text) check_string_constraints(limits, *text);
+  return text;
+} catch (const Error&) {
+  return {};
+}
+
+void create_user(const Userid& id, const JsonValue& claims) {
+  check_string_constraints(identity::kUserId, id.to_string());  // a longer one would make the whole file unreadable
+  user_config.edit({}, [&](access_control::UserConfig& users) {
+    if (const User* known = users.find<User>(id.to_string())) {
+      if (known->enable == false) throw Error("user '{}' is disabled.", id.to_string());
+      throw Error("autocreate user failed - '{}' already exists.", id.to_string());
+    }
+    users.insert(id.to_string(), User{.userid = id,
+                                      .firstname = fitting_claim(claims, "given_name", User::kName),
+                                      .lastname = fitting_claim(claims, "family_name", User::kName),
+                                      .email = fitting_claim(claims, "email", User::kAddress)});
+  });
+}
+
+void check_user(const OpenIdRealmConfig& realm, const Userid& id, const JsonValue& claims) {
+  if (access_control::CachedUserInfo::load()->is_active({id, {}})) return;
+  if (realm.autocreate != true) throw Error("user account '{}' missing, disabled or expired.", id.to_string());
+  create_user(id, claims);
+}
+
+// Each state serves once. `name` is what the log calls somebody who is refused.
+Async<Userid> check_login(FinishLogin login, std::optional<std::string>& name) {
+  const auto known = openid::parse_public_state(login.state);
+  const auto state = co_await async::blocking([=] { return openid::take_login_state(kStates, known); });
+  const OpenIdRealmConfig realm = co_await async::blocking([=] { return find_realm(known.realm); });
+  const auto client = co_await openid::discover_realm_client(realm, login.redirect_url);
+  const JsonValue claims = co_await client.verify_authorization_code(login.code, state);
+  const std::string user = user_name(realm, claims);
+  const Userid id = Userid::parse(fmt::format("{}@{}", user, realm.realm));
+  name = user;
+  co_await async::blocking([=] { check_user(realm, id, claims); });
+  co_return id;
+}
+
+Async<http::Response> finish_login(http::Request, FinishLogin login, RpcEnvironment env) {
+  std::optional<std::string> name;
+  std::string refusal;
+  try {
+    const Userid user = co_await check_login(std::move(login), name);
+    co_return auth::start_session(user, env);
+  } catch (const std::exception& error) {
+    refusal = error.what();
+  }
+  env.log_auth_failure(name, refusal);
+  throw Error::http(401, "{}", refusal);
+}
+
+constexpr ApiMethod kStart =
+    api_method<start_login>({.description = "Create OpenID Redirect Session",
+                             .access = &world,
+                             .access_description = "Anyone can access this (before the user is authenticated).",
+                             .is_protected = true});
+constexpr ApiMethod kFinish =
+    api_method<finish_login>({.description = "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies.",
+                              .access = &world,
+                              .is_protected = true});
+
+constexpr Router kAuthUrl{.post = &kStart};
+constexpr Router kLogin{.post = &kFinish};
+constexpr auto kDirectories = subdirectories({{"auth-url", &kAuthUrl}, {"login", &kLogin}});
+
+}  // namespace
+
+constinit const Router openid_logins{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+
+}  // namespace api

@@ -1,0 +1,158 @@
+// The realms of other systems: identity providers and directories. Secrets can be set here, and are never shown.
+#include "server/api/config/access/realms.hpp"
+
+#include "access-control/privileges.hpp"
+#include "logging/log.hpp"
+#include "server/api/entries.hpp"
+#include "server/auth/ldap.hpp"
+#include "text/utf8.hpp"
+
+using namespace router;
+using namespace schema;
+
+namespace api {
+namespace {
+
+struct Descriptions {
+  std::string_view list, create, read, update;
+};
+
+constexpr std::string_view kExists = "realm '{}' already exists.";
+
+// Only whoever says so again keeps the mark of the default realm.
+template <class Config>
+void check_realm(Config& realm, const Update<Config>* changes) {
+  if (realm.realm == "pam" || realm.realm == "zek")
+    refuse_parameter("realm", fmt::format(fmt::runtime(kExists), realm.realm));
+  if (!changes) return;
+  if (changes->gives("comment") && realm.comment) {
+    realm.comment = std::string(text::trim(*realm.comment));
+    if (realm.comment->empty()) realm.comment.reset();
+  }
+  if (!changes->gives("default") || realm.is_default != true) realm.is_default.reset();
+}
+
+struct OpenIdRealms {
+  using Entry = zek::OpenIdRealmConfig;
+  static constexpr auto& file = auth::domains_config;
+  static constexpr auto id = &Entry::realm;
+  static constexpr EntryTexts texts{.missing = "no such openid '{}'", .exists = kExists};
+  static constexpr Descriptions descriptions{"List configured OpenId realms", "Create a new OpenId realm",
+                                             "Read the OpenID realm configuration",
+                                             "Update an OpenID realm configuration"};
+
+  static void check(Entry& realm, const Update<Entry>* changes) { check_realm(realm, changes); }
+  static void save(auth::Realms& realms, Entry& realm, const Update<Entry>*) {
+    if (realm.is_default == true) auth::clear_default_realm(realms);
+  }
+};
+
+std::string& base_dn_of(zek::LdapRealmConfig& realm, const directory::LdapConnectionSettings&) { return realm.base_dn; }
+std::string& base_dn_of(zek::AdRealmConfig& realm, const directory::LdapConnectionSettings& settings) {
+  if (!realm.base_dn) realm.base_dn = directory::discover_base_dn(settings);
+  return *realm.base_dn;
+}
+
+// Without a password: removes the one that is stored.
+void store_bind_password(const std::string& realm, const std::optional<Secret>& password) {
+  auth::BindPasswords passwords = auth::bind_passwords.read().value;
+  if (password)
+    passwords[realm] = password->reveal();
+  else if (passwords.erase(realm) == 0)
+    return;
+  auth::bind_passwords.prepare(passwords).replace();
+}
+
+template <class Config>
+struct DirectoryRealms {
+  using Entry = Config;
+  static constexpr bool kIsLdap = std::same_as<Config, zek::LdapRealmConfig>;
+  static constexpr auto& file = auth::domains_config;
+  static constexpr auto id = &Config::realm;
+  static constexpr EntryTexts texts{.missing = kIsLdap ? "no such ldap '{}'" : "no such ad '{}'", .exists = kExists};
+  static constexpr Descriptions descriptions =
+      kIsLdap ? Descriptions{"List configured LDAP realms", "Create a new LDAP realm",
+                             "Read the LDAP realm configuration", "Update an LDAP realm configuration"}
+              : Descriptions{"List configured AD realms", "Create a new AD realm", "Read the AD realm configuration",
+                             "Update an AD realm configuration"};
+
+  // Settings that don't work are never stored.
+  static void check(Config& realm, const Update<Config>* changes) {
+    check_realm(realm, changes);
+    auto settings = directory::connection_settings(realm);
+    settings.bind_password = realm.password;
+    if (changes && !realm.password && !changes->deletes("password"))
+      settings.bind_password = auth::get_bind_password(realm.realm);
+    try {
+      settings.base_dn = base_dn_of(realm, settings);
+      directory::check_connection(settings);
+    } catch (const std::exception&) {
+      throw Error("{}", chain(std::current_exception()));
+    }
+  }
+
+  // Called under the lock of the realms, which is that of the passwords, too.
+  static void save(auth::Realms& realms, Config& realm, const Update<Config>* changes) {
+    if (realm.is_default == true) auth::clear_default_realm(realms);
+    if (realm.password || !changes || changes->deletes("password")) store_bind_password(realm.realm, realm.password);
+    realm.password.reset();
+  }
+};
+
+template <class E>
+std::vector<typename E::Entry> list_realms(NoParameters, RpcEnvironment env) {
+  auto realms = list_entries<E>(env, [](const std::string&) { return true; });
+  if constexpr (std::same_as<E, OpenIdRealms>)
+    for (auto& realm : realms) realm.client_key.reset();
+  return realms;
+}
+
+template <class E>
+typename E::Entry read_realm(EntryId<E> at, RpcEnvironment env) {
+  auto realm = get_entry<E>(std::move(at), std::move(env));
+  if constexpr (std::same_as<E, OpenIdRealms>) realm.client_key.reset();
+  return realm;
+}
+
+// Whatever its kind.
+void delete_realm(EntryRemoval<OpenIdRealms> at, RpcEnvironment) {
+  const auto lock = auth::domains_config.lock();
+  auto [realms, digest] = auth::domains_config.read();
+  config::check_digest(at.digest, digest);
+  if (!realms.remove(at.id)) throw Error::http(404, "realm '{}' does not exist.", at.id);
+  auth::domains_config.prepare(realms).replace();
+  try {
+    store_bind_password(at.id, {});
+  } catch (const std::exception&) {
+    logging::error("Could not remove stored LDAP bind password for realm {}", at.id);
+  }
+}
+
+constexpr Permission kMayChange = privilege("access/domains", access_control::kRealmAllocate);
+constexpr Permission kMayRead = privilege("access/domains", access_control::kSystemAudit);
+
+constexpr ApiMethod kDelete = api_method<delete_realm>(
+    {.description = "Remove a realm configuration", .access = &kMayChange, .is_protected = true});
+
+template <class E>
+struct Methods {
+  static constexpr ApiMethod kList =
+      api_method<list_realms<E>>({.description = E::descriptions.list, .access = &kMayChange});
+  static constexpr ApiMethod kCreate =
+      api_method<add_entry<E>>({.description = E::descriptions.create, .access = &kMayChange, .is_protected = true});
+  static constexpr ApiMethod kRead =
+      api_method<read_realm<E>>({.description = E::descriptions.read, .access = &kMayRead});
+  static constexpr ApiMethod kUpdate =
+      api_method<update_entry<E>>({.description = E::descriptions.update, .access = &kMayChange, .is_protected = true});
+
+  static constexpr Router kRealm{.get = &kRead, .put = &kUpdate, .del = &kDelete};
+  static constexpr Router kRouter{.get = &kList, .post = &kCreate, .match_all = {"realm", &kRealm}};
+};
+
+}  // namespace
+
+constinit const Router config_openid = Methods<OpenIdRealms>::kRouter;
+constinit const Router config_ldap = Methods<DirectoryRealms<zek::LdapRealmConfig>>::kRouter;
+constinit const Router config_ad = Methods<DirectoryRealms<zek::AdRealmConfig>>::kRouter;
+
+}  // namespace api
