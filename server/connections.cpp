@@ -1,5 +1,6 @@
 #include "server/connections.hpp"
 
+#include "client/discreet.hpp"
 #include "config/cached_file.hpp"
 #include "server/remote_cache.hpp"
 
@@ -50,6 +51,16 @@ class MappedHosts : public client::Reachability {
   const std::string remote_;
 };
 
+// A cluster is told the token of another one when a guest moves there, and may repeat it in the log of the task.
+std::vector<std::string> tokens_in(std::string_view text) {
+  std::vector<std::string> tokens;
+  if (!text.contains(client::kVxq.token_scheme)) return tokens;
+  const auto remotes = zek_config::cached_remotes_config();
+  for (const auto& [id, remote] : *remotes)
+    if (remote.type == zek_config::RemoteType::vxq) tokens.push_back(zek_config::remote_token(remote));
+  return tokens;
+}
+
 // What a connection depends on.
 struct Configuration {
   explicit Configuration(const Remote& of)
@@ -80,7 +91,8 @@ std::shared_ptr<Connection> make_connection(const Remote& remote, Configuration 
     connection->nodes.emplace_back(node.hostname, client);
     nodes.push_back({node.hostname, std::move(client)});
   }
-  connection->whole = std::make_shared<client::MultiClient>(std::move(nodes), std::make_shared<MappedHosts>(remote.id));
+  connection->whole = std::make_shared<client::DiscreetRequester>(
+      std::make_shared<client::MultiClient>(std::move(nodes), std::make_shared<MappedHosts>(remote.id)), tokens_in);
   return connection;
 }
 
@@ -144,7 +156,7 @@ Async<std::shared_ptr<ApiClient>> login_remote(Remote remote) {
 }
 
 // A backup server is a single node.
-static Remote configured_remote(std::string_view id, zek_config::RemoteType type) {
+Remote configured_remote(std::string_view id, zek_config::RemoteType type) {
   const auto remotes = zek_config::cached_remotes_config();
   const Remote* found = remotes->find(id);
   if (!found) throw Error::http(404, "no such {} '{}'", type == zek_config::RemoteType::vxq ? "remote" : "node", id);

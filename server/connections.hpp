@@ -25,6 +25,9 @@ std::shared_ptr<client::ApiRequester> connect_to_node(const zek_config::Remote& 
 // token as the password.
 Async<std::shared_ptr<client::ApiClient>> login_remote(zek_config::Remote remote);
 
+// Throws unless a remote of this kind is configured with this id.
+zek_config::Remote configured_remote(std::string_view id, zek_config::RemoteType type);
+
 // The cluster with this id, or one node of it. Both throw unless it is a hypervisor cluster.
 vxq::VxqClient connect_to_cluster(std::string_view id);
 vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint);

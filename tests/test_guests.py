@@ -119,6 +119,48 @@ def test_guests_are_listed_node_by_node(client, east):
     east.faults.clear()
 
 
+def test_a_guest_is_configured_as_the_cluster_says(client, east):
+    east.configs[100] |= {"net10": "virtio,bridge=vmbr1", "numa": "1", "numa_array0": "cpus=0", "ostype": "win99",
+                          "future": {"deep": [1]}, "balloon": "512"}
+    east.pending_configs[100] = {"memory": "4096", "numa": None}
+    read = lambda path, **query: client.get(f"vxq/remotes/east/{path}", **query)
+    running = read("qemu/100/config", state="active")
+    assert running == {name: value for name, value in east.configs[100].items() if name != "future"} | \
+        {"numa": True, "balloon": 512}
+    assert read("qemu/100/config", state="pending") == {name: value for name, value in running.items()
+                                                        if name != "numa"} | {"memory": "4096"}
+    pending = {entry["key"]: entry for entry in read("qemu/100/pending")}
+    assert pending["memory"] == {"key": "memory", "value": "2048", "pending": "4096"}
+    assert pending["numa"] == {"key": "numa", "value": "1", "delete": 1}
+    assert read("lxc/103/config", state="active")["rootfs"] == east.configs[103]["rootfs"]
+    assert read("lxc/103/pending")[0] == {"key": "arch", "value": "amd64"}
+    assert read("qemu/100/status")["ha"] == read("lxc/103/status")["ha"] == {"managed": 0}
+    assert client.request("GET", "vxq/remotes/east/qemu/100/config").json["errors"].keys() == {"state"}
+
+
+@pytest.mark.parametrize("vmid, kind, extra", [(104, "qemu", {"vmstate": False}), (107, "lxc", {})])
+def test_a_snapshot_is_made_described_rolled_back_and_deleted(client, east, vmid, kind, extra):
+    snapshots = f"vxq/remotes/east/{kind}/{vmid}/snapshot"
+
+    def finish(upid: str) -> None:
+        assert upid in [task["upid"] for task in client.get("remotes/tasks/list", running=1)]
+        east.tasks[-1].end()
+
+    finish(client.post(snapshots, snapname="before-update", description="a\nb", **extra))
+    made, current = client.get(snapshots)
+    assert made == {"name": "before-update", "description": "a\nb", "snaptime": made["snaptime"]} | extra
+    assert current == {"name": "current", "description": "You are here!"}
+    assert client.put(f"{snapshots}/before-update/config", description="") is None
+    assert client.get(snapshots)[0]["description"] == ""
+    east.configs[vmid]["cores"] = 99
+    finish(client.post(f"{snapshots}/before-update/rollback", start=False))
+    assert east.configs[vmid]["cores"] != 99
+    finish(client.delete(f"{snapshots}/before-update"))
+    assert client.get(snapshots) == [current]
+    for name, message in ("none", "snapshot 'none' does not exist"), ("-x", "parameter verification failed"):
+        assert message in client.request("DELETE", f"{snapshots}/{name}").json["message"]
+
+
 def test_the_cluster_is_shown_as_it_tells(client, east):
     get = lambda path, **query: client.get(f"vxq/remotes/east/{path}", **query)
     assert [node["node"] for node in get("nodes")] == ["node1", "node2", "node3"]

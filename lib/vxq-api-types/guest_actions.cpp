@@ -62,14 +62,20 @@ static constexpr Fields kMoveLxcVolume{field<&MoveLxcVolume::bwlimit>(),
                                        field<&MoveLxcVolume::volume>()};
 constinit const RecordOf<MoveLxcVolume> MoveLxcVolume::record{kMoveLxcVolume};
 
-static constexpr Fields kCreateLxcSnapshot{members<&CreateLxcSnapshot::description, &CreateLxcSnapshot::snapname>};
+static constexpr std::string_view kComment = "A textual description or comment.";
+
+static constexpr Fields kCreateLxcSnapshot{field<&CreateLxcSnapshot::description>(kComment),
+                                           field<&CreateLxcSnapshot::snapname>(kSnapshotName)};
 constinit const RecordOf<CreateLxcSnapshot> CreateLxcSnapshot::record{kCreateLxcSnapshot};
 
-static constexpr Fields kCreateQemuSnapshot{kCreateLxcSnapshot, field<&CreateQemuSnapshot::vmstate>()};
+static constexpr Fields kCreateQemuSnapshot{
+    kCreateLxcSnapshot, field<&CreateQemuSnapshot::vmstate>(
+                            "Include the VM's RAM state, so the snapshot resumes exactly where it left off.")};
 constinit const RecordOf<CreateQemuSnapshot> CreateQemuSnapshot::record{kCreateQemuSnapshot};
 
-static constexpr Fields kRollbackGuestSnapshot{field<&RollbackGuestSnapshot::start>()};
+static constexpr Fields kRollbackGuestSnapshot{
+    field<&RollbackGuestSnapshot::start>("Start the guest after a successful rollback.")};
 constinit const RecordOf<RollbackGuestSnapshot> RollbackGuestSnapshot::record{kRollbackGuestSnapshot};
 
-static constexpr Fields kUpdateGuestSnapshotConfig{field<&UpdateGuestSnapshotConfig::description>()};
+static constexpr Fields kUpdateGuestSnapshotConfig{field<&UpdateGuestSnapshotConfig::description>(kComment)};
 constinit const RecordOf<UpdateGuestSnapshotConfig> UpdateGuestSnapshotConfig::record{kUpdateGuestSnapshotConfig};

@@ -1,5 +1,6 @@
 // What goes with the actions on guests.
 #pragma once
+#include "schema/formats.hpp"
 #include "vxq-api-types/enumerations.hpp"
 
 namespace vxq {
@@ -94,6 +95,9 @@ struct MoveLxcVolume {
 
   static const schema::RecordOf<MoveLxcVolume> record;
 };
+
+inline constexpr schema::StringSchema kSnapshotName{
+    .description = "The name of the snapshot", .max_length = 40, .format = &schema::identifier_pattern};
 
 struct CreateLxcSnapshot {
   std::optional<std::string> description;

@@ -167,4 +167,7 @@ inline constexpr router::Router remote_get{.get = &remote_method<Description, Ac
 template <schema::Literal Description, const router::Permission& Access, auto Ask, Tracking tracking = Tracking::on>
 inline constexpr router::Router remote_post{.post = &remote_method<Description, Access, Ask, tracking>};
 
+template <schema::Literal Description, const router::Permission& Access, auto Ask>
+inline constexpr router::Router remote_put{.put = &remote_method<Description, Access, Ask>};
+
 }  // namespace api

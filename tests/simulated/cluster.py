@@ -13,7 +13,11 @@ GIB = 1 << 30
 
 
 class Cluster(Remote):
-    """`guests` holds by number what the resource list shows of each guest, `configs` their configuration."""
+    """`guests` holds by number what the resource list shows of each guest, `configs` their configuration.
+
+    `pending_configs` holds what will change there with a guest's next start; None deletes. `peers` are the remotes that
+    this cluster can reach.
+    """
 
     port = 8006
     product = "VXQ"
@@ -29,10 +33,12 @@ class Cluster(Remote):
         self.node_names = nodes
         self.guests = {100 + at: self._guest(100 + at, nodes[at % len(nodes)]) for at in range(guests)}
         self.configs = {vmid: self._config(guest) for vmid, guest in self.guests.items()}
+        self.pending_configs: dict[int, dict] = {}
         self.snapshots: dict[int, list[dict]] = {}
         self.firewalls = create_firewalls()
         self.networks = Networks()
         self.ceph: Ceph | None = None
+        self.peers: list[Remote] = []
         self.options = {"allowed-tags": ["prod", "test", "web"], "keyboard": "en-us", "mac_prefix": "BC:24:11"}
         self._resources: Json | None = None
 
@@ -195,6 +201,13 @@ class Cluster(Remote):
         self.guest(q)
         return self.configs[int(q["vmid"])]
 
+    def read_config(self, q: Parameters) -> dict:
+        """As it runs, as it will be after the next start, or as it was when a snapshot was made."""
+        if "snapshot" in q:
+            return self.snapshot(q | {"snapname": q["snapshot"]})["config"]
+        changes = {} if q.get("current") == "1" else self.pending_configs.get(int(q["vmid"]), {})
+        return {name: value for name, value in (self.config(q) | changes).items() if value is not None}
+
     def update_config(self, q: Parameters) -> None:
         config = self.config(q)
         if q.get("digest", config["digest"]) != config["digest"]:
@@ -206,14 +219,26 @@ class Cluster(Remote):
         config["digest"] = f"{int(config['digest'], 16) + 1:040x}"
 
     def pending(self, q: Parameters) -> list[dict]:
-        return [{"key": key, "value": value} for key, value in self.config(q).items() if key != "digest"]
+        config, changes = self.config(q), self.pending_configs.get(int(q["vmid"]), {})
+        entries = []
+        for key in sorted((config | changes).keys() - {"digest"}):
+            entry = {"key": key} | ({"value": config[key]} if key in config else {})
+            if key in changes:
+                entry |= {"delete": 1} if changes[key] is None else {"pending": changes[key]}
+            entries.append(entry)
+        return entries
 
     def snapshot_list(self, q: Parameters) -> list[dict]:
         self.guest(q)
-        return self.snapshots.get(int(q["vmid"]), []) + [{"name": "current", "description": "You are here!"}]
+        made = [{name: value for name, value in snapshot.items() if name != "config"}
+                for snapshot in self.snapshots.get(int(q["vmid"]), [])]
+        return made + [{"name": "current", "description": "You are here!"}]
 
     def create_snapshot(self, q: Parameters) -> str:
-        snapshot = {"name": q["snapname"], "description": q.get("description", ""), "snaptime": int(time.time())}
+        snapshot = {"name": q["snapname"], "description": q.get("description", ""), "snaptime": int(time.time()),
+                    "config": dict(self.config(q))}
+        if "vmstate" in q:
+            snapshot["vmstate"] = int(q["vmstate"])
         return self.guest_task(q, "snapshot", lambda: self.snapshots.setdefault(int(q["vmid"]), []).append(snapshot))
 
     def snapshot(self, q: Parameters) -> dict:
@@ -225,6 +250,10 @@ class Cluster(Remote):
     def delete_snapshot(self, q: Parameters) -> str:
         snapshot = self.snapshot(q)
         return self.guest_task(q, "delsnapshot", lambda: self.snapshots[int(q["vmid"])].remove(snapshot))
+
+    def roll_back(self, q: Parameters) -> str:
+        vmid, config = int(q["vmid"]), dict(self.snapshot(q)["config"])
+        return self.guest_task(q, "rollback", lambda: self.configs.update({vmid: config}))
 
     def migrate_preconditions(self, q: Parameters) -> dict:
         guest = self.guest(q)
@@ -238,9 +267,20 @@ class Cluster(Remote):
         return self.guest_task(q, "migrate", partial(self.change, self.guest(q), node=q["target"]))
 
     def remote_migrate(self, q: Parameters) -> str:
-        """The guest leaves this cluster when it is to be deleted here; what the target gets is not simulated."""
-        vmid = int(q["vmid"])
-        return self.guest_task(q, "migrate", lambda: q.get("delete") and self.remove_guest(vmid))
+        """When the task ends well, the guest is at the target; here it is deleted if that was asked for."""
+        vmid, endpoint = int(q["vmid"]), dict(part.split("=", 1) for part in q["target-endpoint"].split(","))
+        token, _, secret = endpoint["apitoken"].removeprefix("VXQAPIToken=").rpartition("=")
+        target = next(peer for peer in self.peers if endpoint["host"] in [node.host for node in peer.nodes])
+        if target.tokens.get(token) != secret or endpoint.get("fingerprint") != target.nodes[0].certificate.fingerprint:
+            raise Refused(500, "the target refuses the connection")
+
+        def move():
+            arrived = int(q.get("target-vmid", vmid))
+            guest = self.guests[vmid] | {"id": f"{q['kind']}/{arrived}", "vmid": arrived, "node": target.node_names[0]}
+            target.guests[arrived], target.configs[arrived] = guest, dict(self.configs[vmid])
+            if q["delete"]:
+                self.remove_guest(vmid)
+        return self.guest_task(q, "migrate", move)
 
     def remove_guest(self, vmid: int) -> None:
         del self.guests[vmid], self.configs[vmid]
@@ -262,7 +302,7 @@ class Cluster(Remote):
         "GET nodes/{node}/status": node_status,
         "GET nodes/{node}/storage": lambda cluster, q: cluster.storages(q["node"]),
         "GET nodes/{node}/storage/{storage}/status": lambda cluster, q: cluster.storages(q["node"])[0],
-        "GET nodes/{node}/{kind}/{vmid}/config": config,
+        "GET nodes/{node}/{kind}/{vmid}/config": read_config,
         "PUT nodes/{node}/{kind}/{vmid}/config": update_config,
         "POST nodes/{node}/{kind}/{vmid}/config": update_config,
         "GET nodes/{node}/{kind}/{vmid}/pending": pending,
@@ -272,8 +312,7 @@ class Cluster(Remote):
         "GET nodes/{node}/{kind}/{vmid}/snapshot": snapshot_list,
         "POST nodes/{node}/{kind}/{vmid}/snapshot": create_snapshot,
         "DELETE nodes/{node}/{kind}/{vmid}/snapshot/{snapname}": delete_snapshot,
-        "POST nodes/{node}/{kind}/{vmid}/snapshot/{snapname}/rollback":
-            lambda cluster, q: cluster.snapshot(q) and cluster.guest_task(q, "rollback"),
+        "POST nodes/{node}/{kind}/{vmid}/snapshot/{snapname}/rollback": roll_back,
         "PUT nodes/{node}/{kind}/{vmid}/snapshot/{snapname}/config":
             lambda cluster, q: cluster.snapshot(q).update(description=q.get("description", "")),
         "GET nodes/{node}/{kind}/{vmid}/migrate": migrate_preconditions,

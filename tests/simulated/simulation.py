@@ -88,6 +88,7 @@ class Simulation:
             host = f"127.{high + 1}.{low + 1}.{number}"
             remote.nodes.append(Node(remote, f"node{number}", host, self.certificate, self._run))
         self.remotes.append(remote)
+        remote.peers = self.remotes
         return remote
 
     def _run(self, coroutine):
