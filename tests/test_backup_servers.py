@@ -1,10 +1,12 @@
 """Backup servers, seen through the console."""
 
 import json
+from urllib.parse import quote
 
 import pytest
 
 from tests.simulated import reply
+from tests.simulated.remote import Task
 
 ROOT = "dqz/remotes/vault"
 
@@ -47,3 +49,22 @@ def test_snapshots_come_one_by_one(console, vault):
     assert good == records[:3] and bad["error"].startswith('bad json in record element: {"data": 1}')
     assert client.request("GET", f"{ROOT}/datastore/store1/snapshots").json["message"] == '{"lost":1}'
     vault.faults = {}
+
+
+def test_tasks_are_watched_and_stopped(console, vault):
+    client = console.client()
+    vault.tasks.append(Task(vault, "localhost", "garbage_collection", "store1", "root@pam"))
+    [listed] = client.get(f"{ROOT}/tasks")
+    task = f"{ROOT}/tasks/{quote('vault!' + listed['upid'], safe='')}"
+    assert listed["worker_type"] == "garbage_collection" and client.get(f"{task}/status")["status"] == "running"
+    vault.faults = {"* GET */log": reply(b'{"success":1,"data":[{"n":1,"t":"x"}],"total":7}')}
+    answer = client.request("GET", f"{task}/log", limit=0).json
+    assert (answer["data"], answer["total"]) == ([{"n": 1, "t": "x"}], 7)
+    assert vault.requested("* GET */log")[-1].target.endswith("?limit=0")
+    vault.faults = {}
+    assert client.delete(task) is None
+    assert client.get(f"{task}/status", wait=1)["exitstatus"] == "interrupted by signal"
+    on_cluster = "vault!UPID:node1:0000000A:00001000:5F5E1000:qmstart:100:root@pam:"
+    for upid, message in (("east!" + listed["upid"], "does not match remote in upid"),
+                          (on_cluster, "belong to a dqz remote")):
+        assert message in client.request("GET", f"{ROOT}/tasks/{quote(upid, safe='')}/status").json["message"]

@@ -17,7 +17,7 @@ bool holds_privileges(const Permission& permission, AuthId auth_id, const PathPa
       auto parameter = parameters.find(piece.substr(1, piece.size() - 2));
       if (parameter == parameters.end()) return false;
       for (std::string_view part : text::split(parameter->second, '/')) path.push_back(part);
-    } else {
+    } else if (!piece.empty()) {  // "" is the root
       path.push_back(piece);
     }
   }

@@ -2,12 +2,16 @@
 #include "server/api/dqz/dqz.hpp"
 
 #include "server/api/dqz/remotes.hpp"
+#include "server/api/remotes/new_remote.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"remotes", &backup_servers}});
+static constexpr auto kDirectories = subdirectories({{"probe-tls", &probe_backup_server},
+                                                     {"realms", &realms_of_backup_server},
+                                                     {"remotes", &backup_servers},
+                                                     {"scan", &scan_backup_server}});
 
 constinit const Router dqz_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

@@ -5,6 +5,7 @@
 #include "dqz-client/node.hpp"
 #include "dqz-client/snapshots.hpp"
 #include "logging/log.hpp"
+#include "server/api/dqz/tasks.hpp"
 #include "server/api/remote_method.hpp"
 #include "server/api/remotes/shell.hpp"
 #include "server/api/remotes/updates.hpp"
@@ -110,7 +111,8 @@ static constexpr auto kDirectories = subdirectories(
     {{"datastore", &kDatastores},
      {"nodes", &kNodes},
      {"rrddata", &backup_server_rrddata},
-     {"status", &remote_get<"Get status for the DQZ remote", kMayAudit, hand_on<dqz::get_dqz_node_status>>}});
+     {"status", &remote_get<"Get status for the DQZ remote", kMayAudit, hand_on<dqz::get_dqz_node_status>>},
+     {"tasks", &backup_server_tasks}});
 static constexpr Router kServer{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
 constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &kServer}};

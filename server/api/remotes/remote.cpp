@@ -2,8 +2,8 @@
 #include "server/api/remotes/remote.hpp"
 
 #include "access-control/user_info.hpp"
-#include "keys/certificate_info.hpp"
 #include "server/api/remotes/changes.hpp"
+#include "server/api/remotes/new_remote.hpp"
 #include "server/api/rrddata.hpp"
 #include "server/connections.hpp"
 #include "vxq-client/cluster.hpp"
@@ -61,14 +61,12 @@ Async<vxq::VersionResponse> get_version(RemoteId parameters, RpcEnvironment) {
 }
 
 // Only hosts of the configuration can be asked for, and what is pinned for them neither counts nor changes.
-Async<JsonValue> probe_certificate(ProbeCertificate parameters, RpcEnvironment) {
+Async<TlsProbeOutcome> probe_node(ProbeCertificate parameters, RpcEnvironment) {
   const auto remotes = zek_config::cached_remotes_config();
   const Remote& remote = find_remote(*remotes, parameters.id);
   if (std::ranges::none_of(remote.nodes, [&](const NodeUrl& node) { return node.hostname == parameters.node; }))
     throw Error::http(404, "node {} not configured for remote {}", parameters.node, parameters.id);
-  const auto untrusted = co_await client::probe_tls_certificate(server::kind_of(remote), {.host = parameters.node});
-  if (!untrusted) co_return "TrustedCertificate";
-  co_return JsonValue{{"UntrustedCertificate", schema::to_value(keys::certificate_info_from_pem("", *untrusted))}};
+  co_return co_await probe_certificate(server::kind_of(remote), {.host = parameters.node});
 }
 
 constexpr Permission kMayRead = privilege("resource/{id}", access_control::kResourceAudit);
@@ -92,7 +90,7 @@ static constexpr ApiMethod kConfig =
     api_method<get_remote_config>({.description = "Get the Remote Configuration", .access = &kMayRead});
 static constexpr ApiMethod kVersion =
     api_method<get_version>({.description = "Query the remote's version.", .access = &kMayRead});
-static constexpr ApiMethod kProbe = api_method<probe_certificate>(
+static constexpr ApiMethod kProbe = api_method<probe_node>(
     {.description = "Re-probe a configured node's TLS certificate without using the pinned fingerprint.\n\nClients "
                     "notice a rotated certificate with this. The pin never changes here, but only with an update of "
                     "the remote's nodes, after the user has confirmed it.",

@@ -1,13 +1,17 @@
 // The hypervisor clusters that the console manages.
 #include "server/api/vxq/vxq.hpp"
 
+#include "server/api/remotes/new_remote.hpp"
 #include "server/api/vxq/remotes.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"remotes", &cluster_remotes}});
+static constexpr auto kDirectories = subdirectories({{"probe-tls", &probe_cluster},
+                                                     {"realms", &realms_of_cluster},
+                                                     {"remotes", &cluster_remotes},
+                                                     {"scan", &scan_cluster}});
 
 constinit const Router vxq_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 

@@ -1,0 +1,113 @@
+// One task of a remote, asked of the remote itself: its status and log, and how to stop it.
+//
+//   constinit const Router cluster_tasks{.get = &kList, .match_all = {"upid", &remote_task<ClusterTask>}};
+//
+// where ClusterTask(remote, upid) has status(), log() and stop(), and kType says on which kind of remote it runs.
+#pragma once
+#include "access-control/privileges.hpp"
+#include "daemon/state.hpp"
+#include "router/router.hpp"
+#include "server/api/task_log.hpp"
+#include "zek-api-types/remote_upid.hpp"
+#include "zek-config/remotes.hpp"
+
+namespace api {
+
+struct InTask {
+  std::string remote;
+  zek::RemoteUpid upid;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{field<&InTask::remote>(zek_config::Remote::kId), field<&InTask::upid>()};
+  }
+};
+
+struct GetTaskStatus : InTask {
+  bool wait = false;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{InTask::fields(),
+                  field<&GetTaskStatus::wait>("wait for the task to finish before returning its result",
+                                              BooleanSchema{.default_value = false})
+                      .defaulted()};
+  }
+};
+
+struct ReadTaskLog : LogPart {
+  std::string remote;
+  zek::RemoteUpid upid;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    return Fields{LogPart::fields(), field<&ReadTaskLog::remote>(zek_config::Remote::kId), field<&ReadTaskLog::upid>()};
+  }
+};
+
+namespace detail {
+
+template <class Task>
+Task open_task(const auto& at) {
+  at.upid.check_owner(at.remote, Task::kType);
+  return Task(at.remote, at.upid);
+}
+
+inline constexpr std::chrono::seconds kPause{1};  // between two questions whether a task still runs
+
+// The task may run for hours: a daemon that stops doesn't wait for it, but answers that it still runs.
+template <class Task, class Status = decltype(std::declval<const Task&>().status())::value_type>
+Async<Status> get_task_status(GetTaskStatus parameters, router::RpcEnvironment env) {
+  const Task task = open_task<Task>(parameters);
+  while (true) {
+    Status found = co_await task.status();
+    if (!parameters.wait || !Task::runs(found) || daemons::is_shutdown_requested() || env.is_abandoned())
+      co_return found;
+    co_await async::race(async::sleep(kPause), daemons::shutdown_latch().wait());
+  }
+}
+
+template <class Task, class Log = decltype(std::declval<const Task&>().log({}))::value_type>
+Async<decltype(Log::data)> read_task_log(ReadTaskLog parameters, router::RpcEnvironment env) {
+  const Task task = open_task<Task>(parameters);
+  Log log = co_await task.log({parameters.download, parameters.limit, parameters.start});
+  for (auto& [name, value] : log.attributes) env.set_result_attribute(name, std::move(value));
+  co_return std::move(log.data);
+}
+
+template <class Task>
+Async<void> stop_task(InTask parameters, router::RpcEnvironment) {
+  const Task task = open_task<Task>(parameters);
+  co_await task.stop();
+}
+
+inline constexpr router::Permission kMayReadTasks =
+    router::privilege("resource/{remote}", access_control::kResourceAudit);
+inline constexpr router::Permission kMayStopTasks =
+    router::privilege("resource/{remote}", access_control::kResourceManage);
+
+template <class Task>
+inline constexpr router::ApiMethod kTaskStatus = router::api_method<get_task_status<Task>>(
+    {.description = "Get the status of a task from a Quorvex VXQ instance.", .access = &kMayReadTasks});
+template <class Task>
+inline constexpr router::ApiMethod kTaskLog =
+    router::api_method<read_task_log<Task>>({.description = "Read a task log.", .access = &kMayReadTasks});
+template <class Task>
+inline constexpr router::ApiMethod kStopTask = router::api_method<stop_task<Task>>({.access = &kMayStopTasks});
+
+template <class Task>
+inline constexpr router::Router kLogRouter{.get = &kTaskLog<Task>};
+template <class Task>
+inline constexpr router::Router kStatusRouter{.get = &kTaskStatus<Task>};
+template <class Task>
+inline constexpr auto kTaskDirectories =
+    router::subdirectories({{"log", &kLogRouter<Task>}, {"status", &kStatusRouter<Task>}});
+
+}  // namespace detail
+
+template <class Task>
+inline constexpr router::Router remote_task{.get = &router::directory_index<detail::kTaskDirectories<Task>>,
+                                            .del = &detail::kStopTask<Task>,
+                                            .subdirectories = detail::kTaskDirectories<Task>};
+
+}  // namespace api
