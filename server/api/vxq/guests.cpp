@@ -3,6 +3,7 @@
 
 #include "server/api/remote_method.hpp"
 #include "server/api/rrddata.hpp"
+#include "server/api/vxq/firewall.hpp"
 #include "server/api/vxq/migration.hpp"
 #include "vxq-client/guest_config.hpp"
 #include "vxq-client/guests.hpp"
@@ -121,6 +122,7 @@ static constexpr auto kMachineDirectories = subdirectories({
      &remote_get<"Get the configuration of a qemu VM from a remote. If a node is provided, the VM must be on that\n"
                  "node, otherwise the node is determined automatically.",
                  kMayAudit, read_config<vxq::get_qemu_config>>},
+    {"firewall", &machine_firewall},
     {"migrate", &machine_migration},
     {"pending",
      &remote_get<"Get the pending configuration of a qemu VM from a remote. If a node is provided, the VM must be on "
@@ -143,6 +145,7 @@ static constexpr auto kContainerDirectories = subdirectories({
      &remote_get<"Get the configuration of an lxc container from a remote. If a node is provided, the container\n"
                  "must be on that node, otherwise the node is determined automatically.",
                  kMayAudit, read_config<vxq::get_lxc_config>>},
+    {"firewall", &container_firewall},
     {"migrate", &container_migration},
     {"pending",
      &remote_get<"Get the pending configuration of a lxc container from a remote. If a node is provided, the container "

@@ -5,6 +5,7 @@
 #include "server/api/remotes/shell.hpp"
 #include "server/api/remotes/updates.hpp"
 #include "server/api/rrddata.hpp"
+#include "server/api/vxq/firewall.hpp"
 #include "vxq-api-types/formats.hpp"
 
 using namespace router;
@@ -50,6 +51,7 @@ static constexpr Router kStorages{
 static constexpr auto kNodeDirectories = subdirectories({
     {"apt", &remote_apt},
     {"config", &remote_get<"Get the node's configuration.", kMayAudit, hand_on<vxq::get_node_config>>},
+    {"firewall", &node_firewall},
     {"network", &remote_get<"List the node's network interfaces.", kMayAudit,
                             hand_on<vxq::list_node_network_interfaces, ListNetworks>>},
     {"rrddata", &cluster_node_rrddata},

@@ -2,6 +2,7 @@
 #include "server/api/vxq/remotes.hpp"
 
 #include "server/api/remote_method.hpp"
+#include "server/api/vxq/firewall.hpp"
 #include "server/api/vxq/guests.hpp"
 #include "server/api/vxq/nodes.hpp"
 #include "server/api/vxq/tasks.hpp"
@@ -78,6 +79,7 @@ static constexpr auto kDirectories = subdirectories({
                  hand_on<vxq::get_next_free_vmid, AtEndpoint>>},
     {"cluster-status",
      &remote_get<"Query the cluster nodes status.", kMayAudit, hand_on<vxq::get_cluster_status, AtEndpoint>>},
+    {"firewall", &cluster_firewall},
     {"lxc", &containers},
     {"nodes", &cluster_nodes},
     {"options", &remote_get<"Return the remote's cluster options.", kMayAudit, hand_on<vxq::get_cluster_options>>},

@@ -2,13 +2,19 @@
 #include "server/api/vxq/vxq.hpp"
 
 #include "server/api/remotes/new_remote.hpp"
+#include "server/api/vxq/firewall.hpp"
 #include "server/api/vxq/remotes.hpp"
 
 using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"probe-tls", &probe_cluster},
+static constexpr auto kFirewallDirectories = subdirectories({{"status", &firewall_status}});
+static constexpr Router kFirewall{.get = &directory_index<kFirewallDirectories>,
+                                  .subdirectories = kFirewallDirectories};
+
+static constexpr auto kDirectories = subdirectories({{"firewall", &kFirewall},
+                                                     {"probe-tls", &probe_cluster},
                                                      {"realms", &realms_of_cluster},
                                                      {"remotes", &cluster_remotes},
                                                      {"scan", &scan_cluster}});

@@ -1,0 +1,61 @@
+// Rules and options of firewalls, as each cluster has them.
+#include "server/api/vxq/firewall.hpp"
+
+#include "server/api/remote_method.hpp"
+#include "vxq-client/firewall.hpp"
+
+using namespace router;
+
+namespace api {
+
+constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
+constexpr Permission kMayModify = privilege("resource/{remote}", access_control::kResourceModify);
+constexpr Permission kMayModifyCluster = privilege("resource/{remote}", access_control::kSystemModify);
+constexpr Permission kMayAuditGuest = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceAudit);
+constexpr Permission kMayModifyGuest = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceModify);
+
+static constexpr Router kClusterOptions{
+    .get = &remote_method<"Get cluster firewall options.", kMayAudit, hand_on<vxq::get_cluster_firewall_options>>,
+    .put = &remote_method<"Update cluster firewall configuration", kMayModifyCluster,
+                          hand_on<vxq::update_cluster_firewall_options>>};
+static constexpr auto kClusterDirectories = subdirectories({
+    {"options", &kClusterOptions},
+    {"rules", &remote_get<"Get cluster firewall rules.", kMayAudit, hand_on<vxq::list_cluster_firewall_rules>>},
+    {"status", &cluster_firewall_status},
+});
+
+static constexpr Router kNodeOptions{
+    .get = &remote_method<"Get nodes firewall options.", kMayAudit, hand_on<vxq::get_node_firewall_options>>,
+    .put = &remote_method<"Update a nodes firewall configuration", kMayModify,
+                          hand_on<vxq::update_node_firewall_options>>};
+static constexpr auto kNodeDirectories = subdirectories({
+    {"options", &kNodeOptions},
+    {"rules", &remote_get<"Get node firewall rules.", kMayAudit, hand_on<vxq::list_node_firewall_rules>>},
+    {"status", &node_firewall_status},
+});
+
+static constexpr Router kMachineOptions{
+    .get = &remote_method<"Get QEMU firewall options.", kMayAuditGuest, hand_on<vxq::get_qemu_firewall_options>>,
+    .put = &remote_method<"Update QEMU firewall options", kMayModifyGuest, hand_on<vxq::update_qemu_firewall_options>>};
+static constexpr auto kMachineDirectories = subdirectories({
+    {"options", &kMachineOptions},
+    {"rules", &remote_get<"Get QEMU firewall rules.", kMayAuditGuest, hand_on<vxq::list_qemu_firewall_rules>>},
+});
+
+static constexpr Router kContainerOptions{
+    .get = &remote_method<"Get LXC firewall options.", kMayAuditGuest, hand_on<vxq::get_lxc_firewall_options>>,
+    .put = &remote_method<"Update LXC firewall options", kMayModifyGuest, hand_on<vxq::update_lxc_firewall_options>>};
+static constexpr auto kContainerDirectories = subdirectories({
+    {"options", &kContainerOptions},
+    {"rules", &remote_get<"Get LXC firewall rules.", kMayAuditGuest, hand_on<vxq::list_lxc_firewall_rules>>},
+});
+
+constinit const Router cluster_firewall{.get = &directory_index<kClusterDirectories>,
+                                        .subdirectories = kClusterDirectories};
+constinit const Router node_firewall{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
+constinit const Router machine_firewall{.get = &directory_index<kMachineDirectories>,
+                                        .subdirectories = kMachineDirectories};
+constinit const Router container_firewall{.get = &directory_index<kContainerDirectories>,
+                                          .subdirectories = kContainerDirectories};
+
+}  // namespace api
