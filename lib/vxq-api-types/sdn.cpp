@@ -1,7 +1,6 @@
 #include "vxq-api-types/sdn.hpp"
 
 #include "schema/record.hpp"
-#include "vxq-api-types/formats.hpp"
 
 using namespace schema;
 using namespace vxq;

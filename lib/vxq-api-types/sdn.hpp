@@ -1,8 +1,12 @@
 // Software-defined networks of hypervisor clusters. Whoever changes them holds a lock, named by its token.
 #pragma once
 #include "vxq-api-types/enumerations.hpp"
+#include "vxq-api-types/formats.hpp"
 
 namespace vxq {
+
+inline constexpr schema::StringSchema kSdnId{.description = "The name for an SDN object (zone / vnet / fabric).",
+                                             .format = verify_sdn_id};
 
 // Each object that is listed has the settings that hold, and may have those that wait to be applied.
 struct SdnZonePending {

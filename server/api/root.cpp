@@ -9,6 +9,7 @@
 #include "server/api/ping.hpp"
 #include "server/api/remotes/remotes.hpp"
 #include "server/api/resources.hpp"
+#include "server/api/sdn/sdn.hpp"
 #include "server/api/vxq/vxq.hpp"
 
 using namespace router;
@@ -24,6 +25,7 @@ static constexpr auto kDirectories = subdirectories({{"access", &access},
                                                      {"ping", &ping},
                                                      {"remotes", &remotes},
                                                      {"resources", &resources},
+                                                     {"sdn", &sdn},
                                                      {"version", &version},
                                                      {"vxq", &vxq_directory}});
 

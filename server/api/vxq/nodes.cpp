@@ -1,6 +1,7 @@
 // The nodes of a cluster, as it shows them itself.
 #include "server/api/vxq/nodes.hpp"
 
+#include "server/api/nodes/nodes.hpp"
 #include "server/api/remote_method.hpp"
 #include "server/api/remotes/shell.hpp"
 #include "server/api/remotes/updates.hpp"
@@ -55,6 +56,7 @@ static constexpr auto kNodeDirectories = subdirectories({
     {"network", &remote_get<"List the node's network interfaces.", kMayAudit,
                             hand_on<vxq::list_node_network_interfaces, ListNetworks>>},
     {"rrddata", &cluster_node_rrddata},
+    {"sdn", &node_sdn},
     {"status", &remote_get<"Get the node's status.", kMayAudit, hand_on<vxq::get_node_status>>},
     {"storage", &kStorages},
     {"termproxy", &remote_termproxy},
