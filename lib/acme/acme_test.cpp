@@ -158,11 +158,9 @@ TEST(AcmeOrder, EndsWhateverTheAuthorityDoes) {
     std::chrono::seconds passed, each_answer = 0s;
   } cases[] = {
       {"fine", {}, "issued", "setup teardown", 10s},
-      {"sticky", {}, "issued", "setup teardown", 10s},
       {"unknown", {}, "plugin 'unknown' for domain 'a.test' not found!", "", 0s},
       {"broken", {}, "broken setup", "setup teardown", 0s},
       {"stopped", {}, "task aborted", "setup teardown", 0s},
-      {"fine", {{"/authorization", {{.body = authorization("valid")}}}}, "issued", "", 5s},
       {"fine",
        {{"/authorization", {{.body = authorization("pending")}}}},
        "validating challenge 'URL/challenge' failed - still pending after an hour",
@@ -180,7 +178,7 @@ TEST(AcmeOrder, EndsWhateverTheAuthorityDoes) {
        "setup teardown",
        5s},
       {"fine", {{"/challenge", {{500, "<html>"}}}}, "error status with improper error ACME resp", "setup teardown", 0s},
-      {"fine", {{"/order", {{.body = order("invalid")}}}}, "order status: Invalid", "setup teardown", 5s},
+      {"sticky", {{"/order", {{.body = order("invalid")}}}}, "order status: Invalid", "setup teardown", 5s},
       {"fine",
        {{"/order", {{.body = order("ready")}, {.body = order("processing")}}}},
        "order status: still Processing after an hour",
@@ -191,11 +189,11 @@ TEST(AcmeOrder, EndsWhateverTheAuthorityDoes) {
        "urn:x: why",
        "setup teardown",
        30s},
-      {"fine",
-       {{"/order", {{.body = order("valid", "")}}}},
+      {"unused",
+       {{"/authorization", {{.body = authorization("valid")}}}, {"/order", {{.body = order("valid", "")}}}},
        "missing certificate url in finalized order",
-       "setup teardown",
-       5s}};
+       "",
+       0s}};
   for (const auto& [plugin, script, message, steps, passed, each_answer] : cases) {
     Script whole = script;
     whole.insert(kDirectory.begin(), kDirectory.end());
