@@ -57,7 +57,9 @@ def kept(clusters) -> dict[str, str]:
 def test_a_zone_and_a_vnet_are_created_on_several_clusters(client, clusters):
     task = create_zone(client, "west", "east")
     assert result_of(client, task) == "OK"
-    assert log_of(client, task)[:8] == [
+    log = log_of(client, task)[:8]
+    log[5:7] = sorted(log[5:7])  # all are applied at once
+    assert log == [
         ADVICE, "acquiring lock for remote west", "acquiring lock for remote east",
         "successfully executed transaction on remote east", "successfully executed transaction on remote west",
         "successfully applied sdn config on remote east", "successfully applied sdn config on remote west",

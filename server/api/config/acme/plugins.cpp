@@ -1,8 +1,8 @@
 // The ways in which names are proved to an authority.
 #include "access-control/privileges.hpp"
 #include "acme/config.hpp"
-#include "schema/update.hpp"
 #include "server/api/config/acme/acme.hpp"
+#include "server/api/entries.hpp"
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
 
@@ -66,12 +66,6 @@ std::string encode(const Base64& data) {
   return text::to_base64_url(data.bytes);
 }
 
-[[noreturn]] void refuse(std::string parameter, std::string message) {
-  ParameterError error;
-  error.push_error(std::move(parameter), std::move(message));
-  throw error;
-}
-
 // What can't be decoded is shown as it is stored.
 std::string readable_data(const DnsPlugin& plugin) try { return plugin.decoded_data(); } catch (const Error&) {
   return plugin.data;
@@ -107,10 +101,11 @@ PluginConfig get_plugin(PluginId parameters, RpcEnvironment env) {
 
 void add_plugin(AddPlugin parameters, RpcEnvironment) {
   if (parameters.type != "dns")
-    refuse("type", fmt::format("invalid ACME plugin type: {}", text::quoted(parameters.type)));
+    refuse_parameter("type", fmt::format("invalid ACME plugin type: {}", text::quoted(parameters.type)));
   const DnsPlugin plugin{parameters, encode(parameters.data)};
   plugins_file.edit({}, [&](Plugins& plugins) {
-    if (plugins.find(plugin.id)) refuse("id", fmt::format("ACME plugin ID {} already exists", text::quoted(plugin.id)));
+    if (plugins.find(plugin.id))
+      refuse_parameter("id", fmt::format("ACME plugin ID {} already exists", text::quoted(plugin.id)));
     plugins.insert(plugin.id, plugin);
   });
 }
