@@ -99,6 +99,7 @@ JsonValue parse_command_line_options(const CliCommandSpec& command, const std::v
   ParsedOptions options = parse_option_list(words, *command.method->parameters, errors);
   assign_positional(command, options, errors);
   errors.throw_if_any();
+  options.pairs.insert(options.pairs.end(), command.fixed.begin(), command.fixed.end());
   JsonValue parameters = parse_query_parameters(*command.method->parameters, options.pairs, true);
   if (!options.rest.empty()) {
     for (std::string& word : options.rest) word = text::quoted(word);

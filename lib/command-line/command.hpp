@@ -25,18 +25,27 @@ struct CliCommandSpec {
   // takes all further words.
   std::vector<std::string_view> positional = {};
   std::map<std::string_view, CliCompletionFn> completions = {};  // by parameter
+  std::map<std::string_view, std::string> fixed = {};            // parameters that nobody has to give, or sees
 };
 
 struct CliCommandNode;
 
+// {{"ls"}, {"remote", "list"}}: the first words stand for the others.
+struct CliAlias {
+  std::vector<std::string> words, meaning;
+};
+
 struct CliCommandGroup {
   std::map<std::string, CliCommandNode, std::less<>> commands;
+  std::vector<CliAlias> aliases = {};                   // the first one that fits counts
+  std::vector<std::string_view> unlisted_options = {};  // left out where all commands of the group are listed
 };
 
 struct CliCommandNode {
   std::variant<CliCommandSpec, CliCommandGroup> kind;
 
   CliCommandNode(CliCommandGroup group) : kind(std::move(group)) {}
+  CliCommandNode(CliCommandSpec command) : kind(std::move(command)) {}
   CliCommandNode(const router::ApiMethod* method, std::vector<std::string_view> positional = {},
                  std::map<std::string_view, CliCompletionFn> completions = {})
       : kind(CliCommandSpec{method, std::move(positional), std::move(completions)}) {}
@@ -48,6 +57,8 @@ struct CliCommandNode {
 // The member with this name, or the only one whose name begins so; null where there is none.
 using NamedCommand = std::pair<const std::string, CliCommandNode>;
 const NamedCommand* find_cli_command(const CliCommandGroup& group, std::string_view word);
+
+void expand_cli_aliases(std::vector<std::string>& words, const std::vector<CliAlias>& aliases);
 
 // Runs what the arguments ask for, of which the first is the program's path, and returns the exit status. A group gets
 // the command `help`; the word "printdoc" prints the documentation of all commands, and "bashcomplete" completes what

@@ -217,6 +217,23 @@ TEST(CommandLine, CompletesWhatIsTyped) {
   for (const auto& [line, expected] : cases) EXPECT_EQ(complete_command_line(kTree, line), expected) << line;
 }
 
+TEST(CommandLine, KnowsOtherWordsForCommands) {
+  CliCommandSpec small{&kBackup, {"guest"}};
+  small.fixed = {{"keep", "1"}};
+  const CliCommandNode tree = CliCommandGroup{
+      .commands = {{"backup", small}, {"report", {&kNothing}}},
+      .aliases = {{{"save", "little"}, {"backup"}}, {{"save"}, {"report"}}},
+      .unlisted_options = {"disks", "quick", "compress", "format"},
+  };
+  EXPECT_EQ(generate_usage_text("", tree, UsageFormat::kShort), "backup <guest>\nreport");
+  EXPECT_EQ(json::to_text(parse_command_line_options(small, {"web"})), R"({"guest":"web","keep":1})");
+  EXPECT_THAT(complete_command_line(tree, "zek save little web --k"), ElementsAre());
+  EXPECT_THAT(complete_command_line(tree, "zek save little web --q"), ElementsAre("--quick"));
+  std::vector<std::string> words{"save", "all"};
+  expand_cli_aliases(words, tree.group()->aliases);
+  EXPECT_THAT(words, ElementsAre("report", "all"));
+}
+
 struct Ended {
   int status;
   std::string output, errors;

@@ -52,7 +52,7 @@ Candidates complete_option_name(const CliCommandSpec& command, std::string_view 
 
 Candidates complete_command(const CliCommandSpec& command, Words words) {
   const Schema& parameters = *command.method->parameters;
-  GivenParameters given;
+  GivenParameters given(command.fixed.begin(), command.fixed.end());
   for (auto name = command.positional.begin(); name != command.positional.end() && !words.empty();) {
     const SchemaPropertyEntry& property = positional_property(command, *name);
     const bool takes_all = property.schema->as<ArraySchema>();
@@ -76,8 +76,11 @@ Candidates complete_command(const CliCommandSpec& command, Words words) {
   return property ? complete_value(command, *property, word, given) : Candidates();
 }
 
-Candidates complete_node(const CliCommandNode& node, Words words) {
-  if (node.command()) return complete_command(*node.command(), words);
+Candidates complete_node(const CliCommandNode& node, Words typed) {
+  if (node.command()) return complete_command(*node.command(), typed);
+  std::vector<std::string> expanded(typed.begin(), typed.end());
+  expand_cli_aliases(expanded, node.group()->aliases);
+  const Words words = expanded;
   if (words.size() <= 1) return starting_with(words.empty() ? "" : words[0], names_of(*node.group()));
   const NamedCommand* member = find_cli_command(*node.group(), words[0]);
   return member ? complete_node(member->second, words.subspan(1)) : Candidates();

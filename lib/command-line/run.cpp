@@ -32,7 +32,9 @@ const CliCommandNode* running_tree = nullptr;  // of this program, for its `help
 void print_cli_help(Help help, router::RpcEnvironment) {
   const CliCommandNode* node = running_tree;
   std::string prefix;
-  for (const std::string& word : help.command.value_or(std::vector<std::string>())) {
+  std::vector<std::string> words = help.command.value_or(std::vector<std::string>());
+  if (node->group()) expand_cli_aliases(words, node->group()->aliases);
+  for (const std::string& word : words) {
     const NamedCommand* member = node->group() ? find_cli_command(*node->group(), word) : nullptr;
     if (!member) return fmt::print(stderr, "no such command '{}{}'\n", prefix, word);
     prefix += member->first + " ";
@@ -54,6 +56,7 @@ struct Selected {
 Selected select_command(const CliCommandNode& tree, std::string program, std::vector<std::string> words) {
   Selected selected{tree.command(), std::move(program), std::move(words)};
   for (const CliCommandGroup* group = tree.group(); group;) {
+    expand_cli_aliases(selected.words, group->aliases);
     const NamedCommand* member = selected.words.empty() ? nullptr : find_cli_command(*group, selected.words[0]);
     if (!member) {
       std::vector<std::string_view> names;
@@ -103,6 +106,15 @@ const NamedCommand* find_cli_command(const CliCommandGroup& group, std::string_v
   const auto second = std::next(first);
   const bool ambiguous = first->first != word && second != end && second->first.starts_with(word);
   return ambiguous ? nullptr : &*first;
+}
+
+void expand_cli_aliases(std::vector<std::string>& words, const std::vector<CliAlias>& aliases) {
+  for (const auto& [typed, meaning] : aliases) {
+    if (words.size() < typed.size() || !std::ranges::equal(typed, std::span(words).first(typed.size()))) continue;
+    words.erase(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(typed.size()));
+    words.insert(words.begin(), meaning.begin(), meaning.end());
+    return;
+  }
 }
 
 Async<int> run_cli_command(CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env) {

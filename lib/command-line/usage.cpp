@@ -8,7 +8,8 @@ namespace command_line {
 
 using namespace schema;
 
-std::string generate_usage_text(std::string_view prefix, const CliCommandSpec& command, UsageFormat format) {
+std::string generate_usage_text(std::string_view prefix, const CliCommandSpec& command, UsageFormat format,
+                                const std::vector<std::string_view>& unlisted_options) {
   std::string line(prefix);
   std::vector<std::string> arguments, options;
   for (const std::string_view name : command.positional) {
@@ -20,10 +21,13 @@ std::string generate_usage_text(std::string_view prefix, const CliCommandSpec& c
     arguments.push_back(property_description_text(name, *property.schema, ParamLabelStyle::kPositionalArg, format));
   }
 
+  const auto is_among = [](std::string_view name, const auto& names) { return std::ranges::count(names, name) > 0; };
   auto properties = iter_properties(*command.method->parameters);
   std::ranges::sort(properties, {}, &SchemaPropertyEntry::name);
   for (const SchemaPropertyEntry* property : properties) {
-    if (std::ranges::find(command.positional, property->name) != command.positional.end()) continue;
+    if (is_among(property->name, command.positional) || is_among(property->name, unlisted_options) ||
+        command.fixed.contains(property->name))
+      continue;
     if (!property->optional) line += fmt::format(" --{} {}", property->name, schema_type_text(*property->schema));
     (property->optional ? options : arguments)
         .push_back(property_description_text(property->name, *property->schema, ParamLabelStyle::kOptionFlag, format));
@@ -44,14 +48,15 @@ std::string generate_nested_usage_text(std::string_view prefix, const CliCommand
                                                                     : "\n";
   std::vector<std::string> members;
   for (const auto& [name, member] : group.commands)
-    members.push_back(
-        generate_usage_text(fmt::format("{}{}{}", prefix, prefix.empty() ? "" : " ", name), member, format));
+    members.push_back(generate_usage_text(fmt::format("{}{}{}", prefix, prefix.empty() ? "" : " ", name), member,
+                                          format, group.unlisted_options));
   return fmt::format("{}", fmt::join(members, separator));
 }
 
-std::string generate_usage_text(std::string_view prefix, const CliCommandNode& node, UsageFormat format) {
+std::string generate_usage_text(std::string_view prefix, const CliCommandNode& node, UsageFormat format,
+                                const std::vector<std::string_view>& unlisted_options) {
   return node.group() ? generate_nested_usage_text(prefix, *node.group(), format)
-                      : generate_usage_text(prefix, *node.command(), format);
+                      : generate_usage_text(prefix, *node.command(), format, unlisted_options);
 }
 
 }  // namespace command_line
