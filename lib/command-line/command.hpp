@@ -61,9 +61,12 @@ const NamedCommand* find_cli_command(const CliCommandGroup& group, std::string_v
 void expand_cli_aliases(std::vector<std::string>& words, const std::vector<CliAlias>& aliases);
 
 // Runs what the arguments ask for, of which the first is the program's path, and returns the exit status. A group gets
-// the command `help`; the word "printdoc" prints the documentation of all commands, and "bashcomplete" completes what
-// is being typed in bash.
+// the command `help`.
 Async<int> run_cli_command(CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env);
+
+// Answers two words that are no commands, and returns false for all others: "printdoc" prints the documentation of all
+// commands, "bashcomplete" what bash may complete. No event loop runs for them: Tab is pressed often.
+bool describe_commands(CliCommandNode tree, const std::vector<std::string>& arguments);
 
 // The method behind `help`.
 extern const router::ApiMethod help_method;

@@ -95,6 +95,15 @@ Async<int> run_cli_handler(Selected selected, router::RpcEnvironment env) {
   }
 }
 
+void add_help(CliCommandNode& tree) {
+  if (auto* group = std::get_if<CliCommandGroup>(&tree.kind))
+    group->commands.insert_or_assign("help", CliCommandNode(&help_method, {"command"}));
+}
+
+std::string program_name(const std::vector<std::string>& arguments) {
+  return arguments.at(0).substr(arguments[0].rfind('/') + 1);
+}
+
 }  // namespace
 
 constinit const router::ApiMethod help_method =
@@ -118,23 +127,24 @@ void expand_cli_aliases(std::vector<std::string>& words, const std::vector<CliAl
 }
 
 Async<int> run_cli_command(CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env) {
-  if (arguments.empty() || !std::ranges::all_of(arguments, text::is_utf8)) throw Error("the arguments are no text");
-  if (auto* group = std::get_if<CliCommandGroup>(&tree.kind))
-    group->commands.insert_or_assign("help", CliCommandNode(&help_method, {"command"}));
+  if (!std::ranges::all_of(arguments, text::is_utf8)) throw Error("the arguments are no text");
+  add_help(tree);
   running_tree = &tree;
-
-  std::string program = arguments[0].substr(arguments[0].rfind('/') + 1);
+  std::string program = program_name(arguments);
   arguments.erase(arguments.begin());
-  const std::string_view first = arguments.empty() ? "" : std::string_view(arguments[0]);
-  if (first == "printdoc") {
-    print_out(generate_usage_text(program, tree, UsageFormat::kRst) + "\n");
-  } else if (first == "bashcomplete") {
-    co_await async::blocking([&] { print_bash_completions(tree); });
-  } else {
-    Selected selected = select_command(tree, std::move(program), std::move(arguments));
-    co_return selected.command ? co_await run_cli_handler(std::move(selected), std::move(env)) : kFailed;
-  }
-  co_return 0;
+  Selected selected = select_command(tree, std::move(program), std::move(arguments));
+  co_return selected.command ? co_await run_cli_handler(std::move(selected), std::move(env)) : kFailed;
+}
+
+bool describe_commands(CliCommandNode tree, const std::vector<std::string>& arguments) {
+  const std::string_view word = arguments.size() > 1 ? std::string_view(arguments[1]) : "";
+  if (word != "printdoc" && word != "bashcomplete") return false;
+  add_help(tree);
+  if (word == "printdoc")
+    print_out(generate_usage_text(program_name(arguments), tree, UsageFormat::kRst) + "\n");
+  else
+    print_bash_completions(tree);
+  return true;
 }
 
 }  // namespace command_line

@@ -3,9 +3,7 @@
 #include "server/startup.hpp"
 
 static Async<int> run(std::vector<std::string> arguments) {
-  const std::string_view first = arguments.size() > 1 ? std::string_view(arguments[1]) : "";
-  const bool only_describes = first == "printdoc" || first == "bashcomplete";
-  if (!only_describes) co_await async::blocking(server::start_tasks_of_tool);
+  co_await async::blocking(server::start_tasks_of_tool);
   co_return co_await command_line::run_cli_command(commands::admin_command_tree(), std::move(arguments),
                                                    server::environment_of_tool());
 }
@@ -13,7 +11,9 @@ static Async<int> run(std::vector<std::string> arguments) {
 int main(int argc, char** argv) {
   server::prepare_process("ZEK_LOG", logging::Output::kConsole);
   try {
-    return async::run(run({argv, argv + argc}));
+    const std::vector<std::string> arguments(argv, argv + argc);
+    if (command_line::describe_commands(commands::admin_command_tree(), arguments)) return 0;
+    return async::run(run(arguments));
   } catch (const std::exception&) {
     fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
     return 1;
