@@ -17,7 +17,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kSetUpTime = 5s;  // from the look-up of the name to the end of the TLS handshake
-constexpr auto kAnswerTime = 60s;
 constexpr ber_int_t kPageSize = 500;
 constexpr ber_len_t kMostMessage = 64 << 20;  // bytes
 
@@ -140,7 +139,8 @@ const std::vector<std::string>* DirectoryEntry::values_of(std::string_view attri
 void Connection::Unbind::operator()(LDAP* handle) const { ldap_unbind_ext(handle, nullptr, nullptr); }
 
 Connection::Connection(const LdapConnectionSettings& settings, const std::string& server)
-    : transport_(server, settings.port.value_or(settings.mode == LdapConnectionType::ldaps ? 636 : 389),
+    : answer_time_(settings.answer_time),
+      transport_(server, settings.port.value_or(settings.mode == LdapConnectionType::ldaps ? 636 : 389),
                  Transport::Clock::now() + kSetUpTime) {
   http::Tls tls = prepare_tls(settings, server);  // for all modes: unreadable certificates show at once
   if (settings.mode == LdapConnectionType::ldaps) transport_.start_tls(std::move(tls));
@@ -171,7 +171,7 @@ void Connection::check(int result) {
 }
 
 void Connection::bind(const std::string& dn, const Secret& password) {
-  transport_.deadline = Transport::Clock::now() + kAnswerTime;
+  transport_.deadline = Transport::Clock::now() + answer_time_;
   berval credentials{password.reveal().size(), const_cast<char*>(password.reveal().data())};
   check(ldap_sasl_bind_s(handle_.get(), dn.c_str(), LDAP_SASL_SIMPLE, &credentials, nullptr, nullptr, nullptr));
 }
@@ -185,7 +185,7 @@ std::vector<DirectoryEntry> Connection::search(const SearchRequest& request) {
   std::vector<DirectoryEntry> entries;
   std::string position;
   do {
-    transport_.deadline = Transport::Clock::now() + kAnswerTime;
+    transport_.deadline = Transport::Clock::now() + answer_time_;
     berval cookie{position.size(), position.data()};
     LDAPControl* page = nullptr;
     check(ldap_create_page_control(handle_.get(), kPageSize, &cookie, 0, &page));

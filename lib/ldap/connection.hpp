@@ -24,6 +24,7 @@ struct LdapConnectionSettings {
   std::string base_dn, user_attr;
   std::optional<std::string> bind_dn;
   std::optional<Secret> bind_password;
+  std::chrono::milliseconds answer_time = std::chrono::minutes(1);  // for each question
 };
 
 struct DirectoryEntry {
@@ -60,6 +61,7 @@ class Connection {
 
   void check(int result);
 
+  const std::chrono::milliseconds answer_time_;
   Transport transport_;
   std::unique_ptr<struct ldap, Unbind> handle_;
 };

@@ -1,4 +1,6 @@
 #include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 
 #include "ldap/sync.hpp"
 #include "text/testing.hpp"
@@ -8,6 +10,7 @@ using access_control::user_config;
 using access_control::UserConfig;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::StartsWith;
 using zek::RemoveVanished;
 
 namespace directory {
@@ -107,6 +110,20 @@ TEST(UserSearch, AsksForAnyAttributeOfAnyClass) {
   EXPECT_EQ(build_entry_search_filter(search), "(&(memberOf=cn=admins)" + rest);
   search.filter = "(!(uid=a*))";
   EXPECT_EQ(build_entry_search_filter(search), "(&(!(uid=a*))" + rest);
+}
+
+TEST(Connection, GivesUpASilentServer) {
+  const sys::Fd listener(::socket(AF_INET, SOCK_STREAM, 0));
+  sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+  socklen_t size = sizeof address;
+  ASSERT_EQ(::bind(listener.get(), reinterpret_cast<sockaddr*>(&address), size), 0);
+  ASSERT_EQ(::listen(listener.get(), 5), 0);
+  ::getsockname(listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+  const LdapConnectionSettings settings{.servers = {"127.0.0.1"},
+                                        .port = ntohs(address.sin_port),
+                                        .user_attr = "uid",
+                                        .answer_time = std::chrono::milliseconds(100)};
+  EXPECT_THAT(outcome([&] { authenticate_user(settings, "ann", Secret("secret")); }), StartsWith("timeout"));
 }
 
 }  // namespace

@@ -55,6 +55,12 @@ sys::Fd connect_to(const addrinfo& address, Clock::time_point deadline) {
   return socket;
 }
 
+// libldap would go on trying where the last error is that there is nothing to read yet.
+int for_good(int moved) {
+  if (moved < 0) errno = ETIMEDOUT;
+  return moved;
+}
+
 Transport& owner_of(BIO* bio) { return *static_cast<Transport*>(BIO_get_data(bio)); }
 
 }  // namespace
@@ -127,11 +133,11 @@ int Transport::tls_result(int result) {
 int Transport::read(char* into, int room) {
   const int moved = tls_ ? tls_result(SSL_read(tls_.get(), into, room)) : receive(into, room);
   if (moved == 0) failure = "I/O error: the server closed the connection";
-  return moved;
+  return for_good(moved);
 }
 
 int Transport::write(const char* data, int size) {
-  return tls_ ? tls_result(SSL_write(tls_.get(), data, size)) : send(data, size);
+  return for_good(tls_ ? tls_result(SSL_write(tls_.get(), data, size)) : send(data, size));
 }
 
 }  // namespace directory
