@@ -142,9 +142,9 @@ Async<zek::TopEntities> get_top_entities(Scope scope, RrdTimeframe timeframe) {
     return visible_remotes(scope);
   });
   auto found = co_await run_on_all_remotes(std::move(remotes), [&](Remote remote, std::string) {
-    return async::blocking([scope, timeframe, batch = batches[remote.id], remote = std::move(remote)] {
-      return rank(scope, remote, timeframe, batch);
-    });
+    const auto batch = batches[remote.id];
+    return async::blocking(
+        [scope, timeframe, batch, remote = std::move(remote)] { return rank(scope, remote, timeframe, batch); });
   });
   co_return co_await async::blocking([timeframe, found = std::move(found)]() mutable {
     Rankings all;

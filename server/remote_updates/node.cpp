@@ -54,7 +54,7 @@ class ClusterNode final : public NodePackages {
     co_return (co_await cluster_(vxq::get_node_subscription, node_)).status == "active";
   }
   Async<std::string> get_changelog(std::string name, std::optional<std::string> version) const override {
-    return cluster_(vxq::get_node_apt_changelog, node_, std::move(name), std::move(version));
+    return cluster_(vxq::get_node_apt_changelog, node_, name, version);
   }
   Async<std::string> update_database() const override {
     co_return (co_await cluster_(vxq::update_node_apt_database, node_, {.notify = false, .quiet = false})).to_string();
@@ -78,7 +78,7 @@ class BackupServer final : public NodePackages {
     co_return (co_await server_(dqz::get_dqz_node_subscription)).status == zek::SubscriptionStatus::active;
   }
   Async<std::string> get_changelog(std::string name, std::optional<std::string> version) const override {
-    return server_(dqz::get_dqz_apt_changelog, std::move(name), std::move(version));
+    return server_(dqz::get_dqz_apt_changelog, name, version);
   }
   Async<std::string> update_database() const override {
     co_return (co_await server_(dqz::update_dqz_apt_database, {.notify = false, .quiet = false})).to_string();

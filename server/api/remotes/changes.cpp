@@ -50,7 +50,7 @@ struct Token {
 
 Async<Token> create_vxq_token(std::shared_ptr<client::ApiRequester> node, std::string user, std::string name,
                               std::string comment) {
-  auto made = co_await vxq::VxqClient(std::move(node))(vxq::create_user_token, std::move(user), std::move(name),
+  auto made = co_await vxq::VxqClient(std::move(node))(vxq::create_user_token, user, name,
                                                        {.comment = std::move(comment), .privsep = false});
   co_return Token{Authid::parse(made.full_tokenid), std::move(made.value)};
 }
