@@ -117,17 +117,23 @@ def test_the_company_becomes_known(root, directory):
     assert "user3@corp" not in (CONFIG / "access/acl.cfg").read_text() + (CONFIG / "access/token.shadow").read_text()
 
 
+def pass_on(source: socket.socket, target: socket.socket, most: int) -> None:
+    with contextlib.suppress(OSError):  # either may go at any time
+        while most > 0 and (data := source.recv(min(most, 65536))):
+            target.sendall(data)
+            most -= len(data)
+
+
 def relay_some(listener: socket.socket, most: int) -> None:
     """Connects one client with the directory, and breaks off in the middle of its answers."""
     client, _ = listener.accept()
     with client, socket.create_connection(("127.0.0.1", 389)) as directory:
-        threading.Thread(target=lambda: [directory.sendall(data) for data in iter(lambda: client.recv(65536), b"")],
-                         daemon=True).start()
-        while most > 0 and (data := directory.recv(min(most, 65536))):
-            client.sendall(data)
-            most -= len(data)
-        with contextlib.suppress(OSError):  # it may have gone already
+        questions = threading.Thread(target=pass_on, args=(client, directory, 1_000_000))
+        questions.start()
+        pass_on(directory, client, most)
+        with contextlib.suppress(OSError):
             client.shutdown(socket.SHUT_RDWR)
+        questions.join()
 
 
 def test_half_a_company_removes_nobody(root, directory):

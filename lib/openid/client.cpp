@@ -178,7 +178,8 @@ Async<OpenIdClient::TokenAnswer> OpenIdClient::exchange_code(std::string code, s
 // By one of the provider's keys, or by the secret that it shares with us.
 bool OpenIdClient::is_signed(std::string_view token) const {
   const auto signed_token = keys::SignedToken::parse(token);
-  if (realm_.client_key && signed_token.verify(keys::Key::hmac(*realm_.client_key))) return true;
+  const std::string secret = realm_.client_key.value_or("");
+  if (!secret.empty() && signed_token.verify(keys::Key::hmac(secret))) return true;
   return std::ranges::any_of(keys_, [&](const JsonValue& key) {
     try {
       return signed_token.verify(keys::key_from_jwk(key));
