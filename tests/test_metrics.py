@@ -7,6 +7,7 @@ import time
 import pytest
 
 from tests.console import STATE, wait_for
+from tests.simulated import hang, reply
 
 
 def history(client, path: str, timeframe: str = "hour", cf: str = "AVERAGE") -> list[dict]:
@@ -76,3 +77,23 @@ def test_the_busiest_are_listed(client, simulation):
     assert {value for entry in top["node-memory"] for value in entry["rrd-data"]["data"]} == {None, 0.25}
     everywhere = client.get("resources/top-entities", timeframe="hour")
     assert len(everywhere["guest-cpu"]) == 10 and len(everywhere["guest-cpu"][-1]["rrd-data"]["data"]) == 61
+
+
+def test_a_remote_that_lies_changes_nothing_for_others(console, simulation):
+    client, now = console.client(), int(time.time())
+    honest, silent, liar, ahead = (simulation.cluster(name) for name in ("calm", "mute", "liar", "ahead"))
+    point = {"id": "node/node1", "metric": "cpu_current", "type": "gauge", "value": 0.5}
+    export = "* GET cluster/metrics/export"
+    silent.faults[export] = hang
+    liar.faults[export] = reply({"data": [point | {"timestamp": "yesterday"}]})
+    ahead.faults[export] = reply({"data": [point | {"timestamp": now}, point | {"timestamp": now + 30 * 86400}]})
+    for remote in (silent, liar, ahead, honest):
+        client.post("remotes/remote", **remote.registration())
+    wait_for(lambda: "error" in status(client)["liar"] and
+             all("last-collection" in status(client)[name] for name in ("calm", "ahead")))
+    assert "error" not in status(client)["calm"] and "last-collection" not in status(client)["mute"]
+    assert last(history(client, "vxq/remotes/ahead/nodes/node1"), "cpu-current") == 0.5
+
+    # The next fetch goes on from where the values are, and not from next month.
+    client.post("remotes/metric-collection/trigger", remote="ahead")
+    assert int(ahead.requested(export)[-1].parameters["start-time"]) <= time.time()
