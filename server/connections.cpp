@@ -56,8 +56,13 @@ std::vector<std::string> tokens_in(std::string_view text) {
   std::vector<std::string> tokens;
   if (!text.contains(client::kVxq.token_scheme)) return tokens;
   const auto remotes = zek_config::cached_remotes_config();
-  for (const auto& [id, remote] : *remotes)
-    if (remote.type == zek_config::RemoteType::vxq) tokens.push_back(zek_config::remote_token(remote));
+  for (const auto& [id, remote] : *remotes) {
+    if (remote.type != zek_config::RemoteType::vxq) continue;
+    try {
+      tokens.push_back(zek_config::remote_token(remote));
+    } catch (const Error&) {  // where one has lost its token, the answers of others are still good
+    }
+  }
   return tokens;
 }
 

@@ -14,6 +14,7 @@ using zek_config::Remote;
 using Locations = std::optional<CachedLocationInfo>;
 
 constexpr const char* kKey = "location-state";
+
 // Nothing for a text that is none.
 std::optional<Location> parse_location(const std::optional<std::string>& text) {
   if (!text) return std::nullopt;

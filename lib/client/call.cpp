@@ -5,8 +5,6 @@
 namespace client {
 namespace {
 
-constexpr std::size_t kLong = 256 << 10;  // answers that other calls of the loop shouldn't wait for
-
 std::string encode(const JsonValue& value) {
   if (value.is_boolean()) return value.get<bool>() ? "1" : "0";
   if (value.is_array()) {
@@ -68,7 +66,7 @@ Async<void> detail::perform(std::shared_ptr<ApiRequester> requester, Request req
                             Target target) {
   CollectedResponse response =
       co_await requester->call(std::move(request.method), std::move(request.path), std::move(request.body));
-  const bool is_long = response.body.size() >= kLong;
+  const bool is_long = response.body.size() >= kLongAnswer;
   auto decode = [response = std::move(response), value, target] {
     if (value)
       detail::decode(response, target);

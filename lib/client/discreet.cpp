@@ -37,6 +37,11 @@ std::size_t take(std::string_view& text, std::string_view secret) {
   return taken;
 }
 
+std::string discreet(std::string text, const DiscreetRequester::Secrets& secrets) {
+  for (const std::string& secret : secrets(text)) text = hide_secret(text, secret);
+  return text;
+}
+
 }  // namespace
 
 std::string hide_secret(std::string_view text, std::string_view secret) {
@@ -54,24 +59,24 @@ std::string hide_secret(std::string_view text, std::string_view secret) {
   return shown;
 }
 
-void DiscreetRequester::hide_in(std::string& text) const {
-  for (const std::string& secret : secrets_(text)) text = hide_secret(text, secret);
-}
-
 Async<CollectedResponse> DiscreetRequester::call(std::string method, std::string path,
                                                  std::optional<std::string> body) {
   try {
     auto response = co_await remote_->call(std::move(method), std::move(path), std::move(body));
-    hide_in(response.body);
-    if (response.content_type) hide_in(*response.content_type);
+    if (response.body.size() < kLongAnswer)
+      response.body = discreet(std::move(response.body), secrets_);
+    else
+      response.body = co_await async::computing([body = std::move(response.body), secrets = secrets_]() mutable {
+        return discreet(std::move(body), secrets);
+      });
+    if (response.content_type) response.content_type = discreet(*response.content_type, secrets_);
     co_return response;
   } catch (const ClientError& error) {
-    std::string message = error.message();
-    hide_in(message);
+    std::string message = discreet(error.message(), secrets_);
     if (message == error.message()) throw;
-    ClientError discreet(error.kind, std::move(message));
-    discreet.api_status = error.api_status;
-    throw discreet;
+    ClientError shown(error.kind, std::move(message));
+    shown.api_status = error.api_status;
+    throw shown;
   }
 }
 

@@ -21,8 +21,6 @@ class DiscreetRequester final : public ApiRequester {
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
 
  private:
-  void hide_in(std::string& text) const;
-
   std::shared_ptr<ApiRequester> remote_;
   Secrets secrets_;
 };

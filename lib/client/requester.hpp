@@ -6,6 +6,9 @@
 
 namespace client {
 
+// Work on an answer longer than this leaves the event loop, so that other calls needn't wait for it.
+inline constexpr std::size_t kLongAnswer = 256 << 10;
+
 struct CollectedResponse {
   int status = 200;
   std::optional<std::string> content_type;

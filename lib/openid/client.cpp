@@ -5,6 +5,7 @@
 
 #include "http/client.hpp"
 #include "http/url.hpp"
+#include "json/view.hpp"
 #include "keys/signed_token.hpp"
 #include "schema/property_string.hpp"
 #include "sys/digest.hpp"
@@ -94,18 +95,12 @@ bool holds(const std::vector<std::string_view>& list, std::string_view text) {
 }
 
 std::string text_of(const JsonValue& claims, const char* name) {
-  const auto text = text_claim(claims, name);
+  const auto text = json::View(claims)[name].text();
   if (!text) throw Error("it has no '{}'", name);
   return *text;
 }
 
 }  // namespace
-
-std::optional<std::string> text_claim(const JsonValue& claims, const std::string& name) {
-  const auto found = claims.is_object() ? claims.find(name) : claims.end();
-  if (found == claims.end() || !found->is_string()) return {};
-  return found->get<std::string>();
-}
 
 Async<OpenIdClient> discover_realm_client(zek::OpenIdRealmConfig realm, std::string redirect_url) {
   http::parse_url(redirect_url);
@@ -165,7 +160,7 @@ Async<OpenIdClient::TokenAnswer> OpenIdClient::exchange_code(std::string code, s
   try {
     const Answer answer = co_await openid_http_request(std::move(request));
     if (answer.status != 200) {
-      const auto reason = text_claim(read_answer(answer), "error");
+      const auto reason = json::View(read_answer(answer))["error"].text();
       throw Error("Server returned error response: {}",
                   text::on_one_line(reason.value_or(std::to_string(answer.status))));
     }

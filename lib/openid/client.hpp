@@ -49,7 +49,4 @@ class OpenIdClient {
 // Asks the provider for its addresses and keys.
 Async<OpenIdClient> discover_realm_client(zek::OpenIdRealmConfig realm, std::string redirect_url);
 
-// Nothing unless there is such a claim and it is a text.
-std::optional<std::string> text_claim(const JsonValue& claims, const std::string& name);
-
 }  // namespace openid

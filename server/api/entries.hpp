@@ -6,15 +6,16 @@
 //     static constexpr auto id = &ViewConfig::id;  // its schema is ViewConfig::kId
 //     static constexpr EntryTexts texts{"no such view '{}'", "view '{}' already exists."};
 //
-//     static void check(const ViewConfig& entry, const Update<ViewConfig>* changes);
+//     static void check(ViewConfig& entry, const Update<ViewConfig>* changes);
 //     static void save(Views& views, ViewConfig& entry, const Update<ViewConfig>* changes);
 //     static void forget(const std::string& id);
 //   };
 //   constexpr ApiMethod kUpdate = api_method<update_entry<ViewEntries>>({.description = "Update View.", …});
 //
-// The three functions may be missing. check() sees an entry as it would become, before anything is written; it may take
-// its time, as the file isn't locked. save() is called under the lock, before the entry joins the others; it can put a
-// secret elsewhere and out of the entry, and forget() removes it again. `changes` is null for a new entry.
+// The three functions may be missing. check() sees an entry as it would become, before anything is written, and may
+// complete it; it may take its time, as the file isn't locked. save() is called under the lock, before the entry joins
+// the others; it can put a secret elsewhere and out of the entry, and forget() removes it again. `changes` is null for
+// a new entry.
 #pragma once
 #include "config/config_file.hpp"
 #include "router/router.hpp"
@@ -143,14 +144,13 @@ void update_entry(EntryUpdate<E> update, router::RpcEnvironment) {
   }
 }
 
+// Of whatever kind, where the file has several.
 template <class E>
 void remove_entry(EntryRemoval<E> at, router::RpcEnvironment) {
   const auto guard = E::file.lock();
   auto [entries, digest] = E::file.read();
   config::check_digest(at.digest, digest);
-  if (!find_entry<E>(entries, at.id))
-    throw Error::http(404, "{}", fmt::format(fmt::runtime(E::texts.not_removable), at.id));
-  entries.remove(at.id);
+  if (!entries.remove(at.id)) throw Error::http(404, "{}", fmt::format(fmt::runtime(E::texts.not_removable), at.id));
   E::file.prepare(entries).replace();
   if constexpr (requires { E::forget(at.id); }) E::forget(at.id);
 }

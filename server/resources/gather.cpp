@@ -164,7 +164,6 @@ std::string failure() {
   return message;
 }
 
-// What the remote had when it last answered.
 bool matches_remote(const Search& search, const Remote& remote, RemoteState state) {
   return search.matches(
       [&](const SearchTerm& term) { return remote_matches_term(remote.id, remote.type, state, term); });

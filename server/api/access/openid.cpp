@@ -2,6 +2,7 @@
 #include "server/api/access/openid.hpp"
 
 #include "access-control/user_info.hpp"
+#include "json/view.hpp"
 #include "openid/client.hpp"
 #include "schema/verify.hpp"
 #include "server/auth/realms.hpp"
@@ -16,7 +17,6 @@ namespace {
 using access_control::User;
 using access_control::user_config;
 using identity::Userid;
-using openid::text_claim;
 using zek::OpenIdRealmConfig;
 
 constexpr const char* kStates = "/run/quorvex-fleet-console";
@@ -62,15 +62,15 @@ Async<std::string> start_login(StartLogin parameters, RpcEnvironment) {
 
 std::string user_name(const OpenIdRealmConfig& realm, const JsonValue& claims) {
   const std::string wanted = realm.username_claim.value_or("sub");
-  auto name = text_claim(claims, wanted);
-  if (!name && wanted == "subject") name = text_claim(claims, "sub");
-  if (!name && wanted == "username") name = text_claim(claims, "preferred_username");
+  auto name = json::View(claims)[wanted].text();
+  if (!name && wanted == "subject") name = json::View(claims)["sub"].text();
+  if (!name && wanted == "username") name = json::View(claims)["preferred_username"].text();
   if (!name) throw Error("missing claim '{}'", wanted);
   return *name;
 }
 
 std::optional<std::string> fitting_claim(const JsonValue& claims, const char* name, const StringSchema& limits) try {
-  auto text = text_claim(claims, name);
+  auto text = json::View(claims)[name].text();
   if (text) check_string_constraints(limits, *text);
   return text;
 } catch (const Error&) {

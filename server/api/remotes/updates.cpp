@@ -4,7 +4,6 @@
 #include "daemon/worker_task.hpp"
 #include "server/api/changelog.hpp"
 #include "server/api/remote_method.hpp"
-#include "server/remote_tasks/refresh.hpp"
 #include "server/remote_updates/node.hpp"
 #include "server/remote_updates/summary.hpp"
 #include "server/resources/scope.hpp"
@@ -51,9 +50,7 @@ Async<std::vector<apt::APTUpdateInfo>> list_updates(InNode at, RpcEnvironment) {
 
 Async<zek::RemoteUpid> update_database(InNode at, RpcEnvironment) {
   const auto packages = packages_at(at);
-  auto task = zek::RemoteUpid::create(at.remote, co_await packages->update_database());
-  co_await server::remote_tasks::track_remote_task(task);
-  co_return task;
+  co_return co_await take_task(at.remote, co_await packages->update_database(), Tracking::on);
 }
 
 Async<std::string> get_changelog(GetChangelog<InNode> at, RpcEnvironment) {

@@ -114,24 +114,22 @@ typename E::Entry read_realm(EntryId<E> at, RpcEnvironment env) {
   return realm;
 }
 
-// Whatever its kind.
-void delete_realm(EntryRemoval<OpenIdRealms> at, RpcEnvironment) {
-  const auto lock = auth::domains_config.lock();
-  auto [realms, digest] = auth::domains_config.read();
-  config::check_digest(at.digest, digest);
-  if (!realms.remove(at.id)) throw Error::http(404, "realm '{}' does not exist.", at.id);
-  auth::domains_config.prepare(realms).replace();
-  try {
-    store_bind_password(at.id, {});
-  } catch (const std::exception&) {
-    logging::error("Could not remove stored LDAP bind password for realm {}", at.id);
+struct AnyRealm : OpenIdRealms {
+  static constexpr EntryTexts texts{.missing = "realm '{}' does not exist.", .exists = kExists};
+
+  static void forget(const std::string& realm) {
+    try {
+      store_bind_password(realm, {});
+    } catch (const std::exception&) {
+      logging::error("Could not remove stored LDAP bind password for realm {}", realm);
+    }
   }
-}
+};
 
 constexpr Permission kMayChange = privilege("access/domains", access_control::kRealmAllocate);
 constexpr Permission kMayRead = privilege("access/domains", access_control::kSystemAudit);
 
-constexpr ApiMethod kDelete = api_method<delete_realm>(
+constexpr ApiMethod kDelete = api_method<remove_entry<AnyRealm>>(
     {.description = "Remove a realm configuration", .access = &kMayChange, .is_protected = true});
 
 template <class E>

@@ -4,6 +4,7 @@
 #include "acme/config.hpp"
 #include "acme/directories.hpp"
 #include "config/cached_file.hpp"
+#include "json/view.hpp"
 #include "sys/read.hpp"
 
 using namespace router;
@@ -44,9 +45,7 @@ std::vector<ChallengeSchema> read_challenge_schemas() {
   std::vector<ChallengeSchema> schemas;
   for (auto& [id, schema] :
        schema::read_json<std::map<std::string, JsonValue>>(sys::read_file(acme::kChallengeSchemaFile))) {
-    const auto name = schema.is_object() ? schema.find("name") : schema.end();
-    const bool is_named = name != schema.end() && name->is_string();
-    schemas.push_back({id, is_named ? name->get<std::string>() : id, "dns", schema});
+    schemas.push_back({id, json::View(schema)["name"].text().value_or(id), "dns", schema});
   }
   return schemas;
 }
