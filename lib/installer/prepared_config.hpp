@@ -88,16 +88,19 @@ struct PreparedConfig {
                                      ArraySchema{.items = &kTokenIds})
             .named("authorized-tokens")
             .defaulted()
-            .unless_empty(),
+            .unless_empty()
+            .undeletable(),
         field<&T::is_default>("Whether this is the default answer. There can only ever be one default answer.")
             .named("is-default")
-            .defaulted(),
+            .defaulted()
+            .undeletable(),
         structured_field<InFile, &T::target_filter>("Machines that get this answer: JSON pointers into their system "
                                                     "information, and glob patterns that the texts "
                                                     "there must match. A default answer needs none.")
             .named("target-filter")
             .defaulted()
-            .unless_empty(),
+            .unless_empty()
+            .when_deleted("Delete all target filters"),
         field<&T::country>(kCountry),
         field<&T::fqdn>("Host name with its domain, unless DHCP gives it."),
         field<&T::use_dhcp_fqdn>("Whether to use the FQDN from the DHCP lease or the user-provided one.")
@@ -108,24 +111,27 @@ struct PreparedConfig {
             StringSchema{.min_length = 2, .max_length = InFile ? 256 : 64, .format = &single_line_pattern}),
         field<&T::timezone>("Timezone to set on the new system."),
         field<&T::root_password_hashed>("Pre-hashed password to set for the `root` PAM account.")
-            .named("root-password-hashed"),
+            .named("root-password-hashed")
+            .undeletable(),
         field<&T::reboot_on_error>("Whether to reboot the machine if an error occurred during the installation.")
             .named("reboot-on-error"),
         field<&T::reboot_mode>("Action to take after the installation completed successfully.").named("reboot-mode"),
         field<&T::root_ssh_keys>("List of public SSH keys to set up for the `root` PAM account.")
             .named("root-ssh-keys")
             .defaulted()
-            .unless_empty(),
+            .unless_empty()
+            .when_deleted("Delete all `root` user public ssh keys."),
         field<&T::use_dhcp_network>("Whether to use the network configuration from the DHCP lease or not.")
             .named("use-dhcp-network"),
-        field<&T::cidr>("IP address and netmask if not using DHCP."),
-        field<&T::gateway>("Gateway if not using DHCP."),
-        field<&T::dns>("DNS server address if not using DHCP."),
+        field<&T::cidr>("IP address and netmask if not using DHCP.").undeletable(),
+        field<&T::gateway>("Gateway if not using DHCP.").undeletable(),
+        field<&T::dns>("DNS server address if not using DHCP.").undeletable(),
         structured_field<InFile, &T::netdev_filter>(
             "Filter for network devices, to select a specific management interface.")
             .named("netdev-filter")
             .defaulted()
-            .unless_empty(),
+            .unless_empty()
+            .when_deleted("Delete all udev property filters for the management network device"),
         field<&T::netif_name_pinning_enabled>("Whether to enable network interface name pinning.")
             .named("netif-name-pinning-enabled"),
         structured_field<InFile, &T::filesystem>("Filesystem-specific options to set on the root disk."),
@@ -135,22 +141,28 @@ struct PreparedConfig {
                              ArraySchema{.items = &kBlockDevices})
             .named("disk-list")
             .defaulted()
-            .unless_empty(),
+            .unless_empty()
+            .undeletable(),
         structured_field<InFile, &T::disk_filter>("Udev properties of the disks to install on, with glob patterns.")
             .named("disk-filter")
             .defaulted()
-            .unless_empty(),
+            .unless_empty()
+            .when_deleted("Delete all udev property filters for disks"),
         field<&T::disk_filter_match>("Whether a disk must match all filters, or any one is enough.")
-            .named("disk-filter-match"),
+            .named("disk-filter-match")
+            .undeletable(),
         field<&T::post_hook_base_url>("HTTP(s) url with optional port.", StringSchema{.format = &url_pattern})
-            .named("post-hook-base-url"),
+            .named("post-hook-base-url")
+            .when_deleted("Delete the post-installation notification base url."),
         field<&T::post_hook_cert_fp>("X509 certificate fingerprint (sha256).",
                                      StringSchema{.format = &fingerprint_pattern})
-            .named("post-hook-cert-fp"),
+            .named("post-hook-cert-fp")
+            .when_deleted("Delete the post-installation notification certificate fingerprint."),
         structured_field<InFile, &T::template_counters>("Key-value pairs of (auto-incrementing) counters.")
             .named("template-counters")
             .defaulted()
-            .unless_empty(),
+            .unless_empty()
+            .when_deleted("Delete all templating counters."),
     };
   }
   static constexpr auto fields() { return table<false>(); }

@@ -55,6 +55,7 @@ struct Field {
   Filling written_from = Filling::empty;  // what is less filled is left out
   std::optional<bool> lenient_member;     // where it differs from the record
   bool is_fixed = false;                  // no update changes it
+  bool is_deletable = true;               // unless it is required
   std::string_view deletion;              // describes its deletion; "Delete the NAME property." by default
 
   constexpr const Schema* schema() const { return shared_schema ? shared_schema : &own_schema; }
@@ -70,6 +71,7 @@ struct Field {
   constexpr auto unless_empty(this auto self) { return self.set(&Field::written_from, Filling::filled); }
   constexpr auto null_when_unset(this auto self) { return self.set(&Field::written_from, Filling::unset); }
   constexpr auto fixed(this auto self) { return self.set(&Field::is_fixed, true); }
+  constexpr auto undeletable(this auto self) { return self.set(&Field::is_deletable, false); }
   constexpr auto when_deleted(this auto self, std::string_view text) { return self.set(&Field::deletion, text); }
   constexpr auto lenient(this auto self, bool on = true) { return self.set(&Field::lenient_member, std::optional(on)); }
 };
@@ -170,13 +172,16 @@ constexpr auto family(std::uint16_t size, std::string_view description = {}, Str
   return out;
 }
 
-// Every further member.
+// Every further member. They are checked against a shape, if there is one: the schema of a record that has them.
 using OtherMembers = std::map<std::string, JsonValue>;
 
 template <auto Member>
-constexpr auto others() {
-  static_assert(std::same_as<typename MemberOf<decltype(Member)>::type, OtherMembers>);
-  auto out = bare_field<Member>({});
+constexpr auto others(const Schema* shape = nullptr) {
+  static_assert(std::derived_from<typename MemberOf<decltype(Member)>::type, OtherMembers>);
+  auto out = bare_field<Member>({}, shape);
+  out.member = [](void* record) -> void* {
+    return static_cast<OtherMembers*>(&(static_cast<typename MemberOf<decltype(Member)>::record*>(record)->*Member));
+  };
   out.name = {};
   out.presence = Presence::optional;
   out.role = Role::others;

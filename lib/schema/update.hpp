@@ -33,7 +33,8 @@ template <Described T>
 class DeletableNames {
   static constexpr auto& kFields = describe<T>::record.fields;
   static constexpr bool is_deletable(const Field& field) {
-    return is_changeable(field) && field.role == Role::member && field.presence != Presence::required;
+    return is_changeable(field) && field.is_deletable && field.role == Role::member &&
+           field.presence != Presence::required;
   }
   static constexpr std::size_t kCount = std::ranges::count_if(kFields, is_deletable);
 
@@ -62,14 +63,13 @@ class DeletableNames {
   }();
 };
 
+// The members as they were given, `delete` among them.
 template <Described T>
-struct Update {
-  OtherMembers members;  // as they were given, `delete` among them
-
-  bool gives(std::string_view name) const { return members.contains(std::string(name)); }
+struct Update : OtherMembers {
+  bool gives(std::string_view name) const { return contains(std::string(name)); }
   bool deletes(std::string_view name) const {
-    auto list = members.find("delete");
-    return list != members.end() && std::ranges::find(list->second, JsonValue(name)) != list->second.end();
+    auto list = find("delete");
+    return list != end() && std::ranges::find(list->second, JsonValue(name)) != list->second.end();
   }
 
   // Deletes first: a member that is both deleted and given gets the given value.
@@ -77,7 +77,7 @@ struct Update {
     const T fresh{};
     for (const Field& field : describe<T>::record.fields)
       if (deletes(field.name)) field.codec->copy(field.member(const_cast<T*>(&fresh)), field.member(&record));
-    for (const auto& [name, value] : members)
+    for (const auto& [name, value] : *this)
       if (name != "delete") read_member(describe<T>::record, name, value, &record);
   }
 
@@ -101,13 +101,7 @@ struct Update {
 
 template <auto Member>
 constexpr auto update() {
-  using M = MemberOf<decltype(Member)>;
-  auto out = bare_field<Member>({}, &M::type::schema);
-  out.name = {};
-  out.member = [](void* record) -> void* { return &(static_cast<typename M::record*>(record)->*Member).members; };
-  out.presence = Presence::optional;
-  out.role = Role::others;
-  return out;
+  return others<Member>(&MemberOf<decltype(Member)>::type::schema);
 }
 
 }  // namespace schema

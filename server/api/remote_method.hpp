@@ -132,9 +132,7 @@ struct HandedOn : Place {
 
   static constexpr auto fields() {
     using namespace schema;
-    auto rest = others<&HandedOn::body>();
-    rest.shared_schema = &describe<Body>::record.schema;
-    return Fields{Place::fields(), rest};
+    return Fields{Place::fields(), others<&HandedOn::body>(&describe<Body>::record.schema)};
   }
 };
 

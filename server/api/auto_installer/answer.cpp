@@ -26,11 +26,7 @@ struct PostedInfo {
   OtherMembers members;
 
   static constexpr auto fields() {
-    auto all = bare_field<&PostedInfo::members>({}, &describe<AnswerFetchData>::record.schema);
-    all.name = {};
-    all.presence = Presence::optional;
-    all.role = Role::others;
-    return Fields{all};
+    return Fields{others<&PostedInfo::members>(&describe<AnswerFetchData>::record.schema)};
   }
 };
 

@@ -33,28 +33,13 @@ struct CreateConfig : PreparedConfig {
   }
 };
 
-// What else may be missing can only be replaced.
-enum class Deletable { target_filter, netdev_filter, disk_filter, root_ssh_keys, base_url, cert_fp, counters };
-constexpr auto words(Deletable) {
-  return enumeration({{"target-filter", "Delete all target filters"},
-                      {"netdev-filter", "Delete all udev property filters for the management network device"},
-                      {"disk-filter", "Delete all udev property filters for disks"},
-                      {"root-ssh-keys", "Delete all `root` user public ssh keys."},
-                      {"post-hook-base-url", "Delete the post-installation notification base url."},
-                      {"post-hook-cert-fp", "Delete the post-installation notification certificate fingerprint."},
-                      {"template-counters", "Delete all templating counters."}});
-}
-
 struct UpdateConfig : ConfigId {
-  std::vector<Deletable> deletions;
   std::optional<std::string> digest;
   std::optional<Secret> root_password;
   Update<PreparedConfig> changes;
 
   static constexpr auto fields() {
-    return Fields{ConfigId::fields(),
-                  field<&UpdateConfig::deletions>("List of properties to delete.").named("delete").defaulted(),
-                  field<&UpdateConfig::digest>(kDigest),
+    return Fields{ConfigId::fields(), field<&UpdateConfig::digest>(kDigest),
                   field<&UpdateConfig::root_password>(kRootPassword).named("root-password"),
                   update<&UpdateConfig::changes>()};
   }
@@ -74,25 +59,6 @@ struct SavedConfig {
 PreparedConfig shown(PreparedConfig config) {
   config.root_password_hashed.reset();
   return config;
-}
-
-void clear(PreparedConfig& config, Deletable member) {
-  switch (member) {
-    case Deletable::target_filter:
-      return config.target_filter.clear();
-    case Deletable::netdev_filter:
-      return config.netdev_filter.clear();
-    case Deletable::disk_filter:
-      return config.disk_filter.clear();
-    case Deletable::root_ssh_keys:
-      return config.root_ssh_keys.clear();
-    case Deletable::base_url:
-      return config.post_hook_base_url.reset();
-    case Deletable::cert_fp:
-      return config.post_hook_cert_fp.reset();
-    case Deletable::counters:
-      return config.template_counters.clear();
-  }
 }
 
 std::optional<std::string> hashed(const std::optional<Secret>& password) {
@@ -175,10 +141,9 @@ SavedConfig update_config(UpdateConfig given, RpcEnvironment env) {
   const auto guard = prepared_configs_file.lock();
   auto [configs, digest] = prepared_configs_file.read();
   config::check_digest(given.digest, digest);
-  if (given.changes.gives("is-default") && given.changes.members.at("is-default") == true)
+  if (given.changes.gives("is-default") && given.changes.at("is-default") == true)
     refuse_second_default(configs, given.id);
   StoredConfig config = existing_config(configs, given.id);
-  for (Deletable one : given.deletions) clear(config, one);
   given.changes.apply(config);
   if (hash) config.root_password_hashed = hash;
   const bool needs_token = given.changes.gives("authorized-tokens") && config.authorized_tokens.empty();
