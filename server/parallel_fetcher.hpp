@@ -70,16 +70,14 @@ template <class Call, class List>
 Async<RemoteResult<Answer<Call>>> call_all_nodes(const Call& call, const List& list, const Remote& remote,
                                                  async::Semaphore all) {
   Permit permit = co_await all.acquire();
-  std::vector<std::string> nodes;
-  try {
-    nodes = co_await list(remote);
-  } catch (...) {
-    co_return std::unexpected(std::current_exception());
-  }
+  std::vector<Async<std::vector<std::string>>> listing;  // unlike a catch, this lets a cancellation pass
+  listing.push_back(list(remote));
+  const auto nodes = std::move((co_await async::all(std::move(listing))).front());
+  if (!nodes) co_return std::unexpected(nodes.error());
   const async::Semaphore own(kCallsAtOncePerRemote);
   std::vector<NodeResult<Answer<Call>>> results;
   std::vector<Async<void>> calls;
-  for (const std::string& node : nodes)  // the first one goes on with the permit of the listing
+  for (const std::string& node : *nodes)  // the first one goes on with the permit of the listing
     calls.push_back(call_one_of_many(call, remote, node, all, own, std::exchange(permit, nullptr), results));
   permit.reset();
   co_await async::all(std::move(calls));

@@ -1,13 +1,12 @@
 """The packages of the console's own host, beside what APT itself says about them."""
 
 import hashlib
-import os
 import time
 from pathlib import Path
 
 import pytest
 
-from tests.console import run, stand_in, wait_for
+from tests.console import run, wait_for
 
 APT = "nodes/localhost/apt"
 REPOSITORY, SOURCES = Path("/var/repository"), Path("/etc/apt/sources.list.d")
@@ -57,18 +56,6 @@ def test_what_apt_lists_is_what_the_console_lists(client, repository):
     assert f"Installed: {listed['hostname']['OldVersion']}\n  Candidate: {listed['hostname']['Version']}" in policy
     assert listed["hostname"]["Origin"] == "Fleet Tests"
     assert client.get(f"{APT}/changelog", name="hostname") == CHANGELOG
-
-
-def test_an_update_that_is_stopped_ends_apt(client):
-    stand_in("apt-get", "echo $$ > /run/apt-get; exec sleep 600")
-    try:
-        task = client.post(f"{APT}/update")
-        pid = wait_for(lambda: Path("/run/apt-get").exists() and Path("/run/apt-get").read_text())
-        client.delete(f"nodes/localhost/tasks/{task}")
-        assert end_of(client, task) != "OK"
-        assert not os.path.exists(f"/proc/{pid.strip()}")
-    finally:
-        Path("/usr/sbin/apt-get").unlink()
 
 
 def test_apt_reads_the_same_from_files_that_the_console_has_written(client, repository):

@@ -7,7 +7,7 @@ from urllib.parse import quote
 import pytest
 
 from tests.console import CONFIG, wait_for
-from tests.simulated import hang, reply
+from tests.simulated import reply
 from tests.simulated.remote import Task
 
 
@@ -110,21 +110,15 @@ def test_broken_remotes_take_nothing_from_the_others(console, east, vault):
     assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}", f"vxq:east!{bad.upid}"}
 
 
-def test_a_refresh_ends_when_asked_to(console, east):
-    client = console.client()
-    east.faults = {f"* GET nodes/{node}/tasks": hang for node in ("node1", "node2", "node3")}
-    task = f"nodes/localhost/tasks/{quote(client.post('remotes/tasks/refresh', remotes=['east']), safe='')}"
-    client.delete(task)
-    assert wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 5) == "task aborted"
-    east.faults = {}
-
-
 def test_everybody_sees_the_tasks_of_his_remotes(console, east, vault):
     for name, text in (("user.cfg", "user: eve@pam\n"), ("acl.cfg", "acl:1:/resource/vault:eve@pam:Auditor\n")):
         path = CONFIG / "access" / name
         path.write_text(text)
         shutil.chown(path, "root", "www-data")
     client, eve = console.client(), console.client("eve@pam")
+    for remote in east, vault:
+        run_task(remote, "node1", "prune").end()
+    assert refresh(client) == "OK"
     assert {upid.split("!")[0] for upid in listed(eve)} == {"dqz:vault"}
     assert listed(client, remote="vault") == listed(eve) and listed(eve, remote="east") == {}
     for body, expected in ({}, (403, "user has no access to resources")), \

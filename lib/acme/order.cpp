@@ -42,8 +42,7 @@ class Order {
 
   Async<void> authorize(std::string url) {
     logging::info("Getting authorization details from '{}'", url);
-    Authorization authorization;
-    co_await until_aborted(task_, fetch(url, authorization));
+    const Authorization authorization = co_await until_aborted(task_, client_.fetch_authorization(url));
     const std::string name = text::to_lower(authorization.identifier.value);
     if (authorization.status == AuthorizationStatus::valid) {
       logging::info("{} is already validated!", name);
@@ -72,12 +71,8 @@ class Order {
     } catch (const std::exception& error) {
       logging::warn("Failed to teardown plugin '{}' for domain '{}' - {}", id, name, error.what());
     }
-    if (task_->abort_requested.is_set()) throw Error("task aborted");
+    task_->check_goes_on();
     if (failure) std::rethrow_exception(failure);
-  }
-
-  Async<void> fetch(std::string url, Authorization& authorization) {
-    authorization = co_await client_.fetch_authorization(std::move(url));
   }
 
   Async<void> validate(std::string url, std::string challenge) {

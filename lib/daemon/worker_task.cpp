@@ -122,9 +122,8 @@ std::string spawn_worker_thread(NewTask task, BlockingTaskBody body) {
   });
 }
 
-Async<void> until_aborted(std::shared_ptr<const WorkerTask> task, Async<void> work) {
-  const auto ended = co_await async::race(std::move(work), task->abort_requested.wait());
-  if (ended.index() == 1) throw Error("task aborted");
+void WorkerTask::check_goes_on() const {
+  if (abort_requested.is_set()) throw Error("task aborted");
 }
 
 TaskState create_task_state(const std::exception_ptr& error) {

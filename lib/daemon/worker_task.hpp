@@ -16,9 +16,13 @@ namespace daemons {
 // Once at start-up: where logs and lists are (below BASE/tasks) and whose they are.
 void init_worker_tasks(const std::filesystem::path& base, const sys::CreateOptions& file_options);
 
+// A task ends soon after it was asked to, in one of three ways. What may be dropped anywhere stands in until_aborted();
+// what changes something looks at check_goes_on() between its steps; a program is ended by `is_given_up`.
 struct WorkerTask {
   const identity::Upid upid;
-  const async::Latch abort_requested;  // the body looks at it or waits for it; nothing else stops it
+  const async::Latch abort_requested;
+
+  void check_goes_on() const;  // throws if it is asked to stop
 };
 
 struct NewTask {
@@ -37,7 +41,12 @@ using BlockingTaskBody = std::function<void(const WorkerTask&)>;
 std::string spawn_worker_thread(NewTask task, BlockingTaskBody body);
 
 // Work that may be dropped anywhere, such as waiting for remotes: it ends with an error when the task is asked to stop.
-Async<void> until_aborted(std::shared_ptr<const WorkerTask> task, Async<void> work);
+template <class T>
+Async<T> until_aborted(std::shared_ptr<const WorkerTask> task, Async<T> work) {
+  auto ended = co_await async::race(std::move(work), task->abort_requested.wait());
+  if (ended.index() == 1) task->check_goes_on();
+  if constexpr (!std::is_void_v<T>) co_return std::get<0>(std::move(ended));
+}
 
 // How the task that calls this would end now, with this error or none; for bodies that keep a record of it.
 TaskState create_task_state(const std::exception_ptr& error);

@@ -147,10 +147,7 @@ std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<Dire
   return remove_vanished_users(job, present, users, acl);
 }
 
-void execute_sync_job(const UserSyncJob& job) {
-  if (job.dry_run) logging::info("this is a DRY RUN - changes will not be persisted");
-  const std::vector<DirectoryEntry> entries = search_directory_entries(job.connection, job.search);
-
+void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries) {
   const auto users_lock = user_config.lock(), acl_lock = acl_config.lock();
   UserConfig users = user_config.read().value;
   AclTree acl = acl_config.read().value;

@@ -25,10 +25,10 @@ struct UserSyncJob {
 UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSettings connection,
                            const SyncRequestOptions& options);
 
-// Asks the directory first, so that nobody waits for the files meanwhile. Blocks.
-void execute_sync_job(const UserSyncJob& job);
+// Brings in what search_directory_entries() has found. Blocks.
+void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries);
 
-// The step between reading the files and writing them. Logs every user that it creates, changes or removes.
+// Its step between reading the files and writing them. Logs every user that it creates, changes or removes.
 // Returns the tokens of those removed, whose secrets must go too.
 std::vector<identity::Authid> run_user_sync(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries,
                                             access_control::UserConfig& users, access_control::AclTree& acl);

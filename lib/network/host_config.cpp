@@ -95,6 +95,8 @@ void check_ifupdown2_installed() {
   if (::access("/usr/share/ifupdown2", F_OK) != 0) throw Error("ifupdown2 is not installed.");
 }
 
-void network_reload() { run({.arguments = {"ifreload", "-a"}}); }
+void network_reload(std::function<bool()> is_given_up) {
+  run({.arguments = {"ifreload", "-a"}, .is_given_up = std::move(is_given_up)});
+}
 
 }  // namespace network

@@ -27,6 +27,7 @@ bool apply_network_config();
 bool revert_network_config();
 
 void check_ifupdown2_installed();
-void network_reload();  // brings the interfaces into the state that the file describes
+// Brings the interfaces into the state that the file describes, unless it is given up on the way.
+void network_reload(std::function<bool()> is_given_up);
 
 }  // namespace network

@@ -24,21 +24,30 @@ std::string write_passwords(std::string_view, const BindPasswords& passwords) {
 }
 
 template <class Config>
-void run(const RealmSync& sync, std::string_view kind) {
+directory::UserSyncJob prepare(const RealmSync& sync, std::string_view kind) {
   const Realms realms = domains_config.read().value;
   const auto* realm = realms.find<Config>(sync.realm);
   if (!realm) throw Error("unknown {} realm '{}'", kind, sync.realm);
   auto job = directory::build_sync_job(*realm, directory::connection_settings(*realm), sync.options);
   job.connection.bind_password = get_bind_password(sync.realm);
   job.dry_run = sync.dry_run;
-  directory::execute_sync_job(job);
+  return job;
 }
 
 // Users of an identity provider come by themselves.
-void run(const RealmSync& sync) {
-  if (sync.type == RealmType::ldap) return run<zek::LdapRealmConfig>(sync, "LDAP");
-  if (sync.type == RealmType::ad) return run<zek::AdRealmConfig>(sync, "Active Directory");
+directory::UserSyncJob prepare(const RealmSync& sync) {
+  if (sync.type == RealmType::ldap) return prepare<zek::LdapRealmConfig>(sync, "LDAP");
+  if (sync.type == RealmType::ad) return prepare<zek::AdRealmConfig>(sync, "Active Directory");
   throw Error("cannot sync realm {} of type {}", sync.realm, schema::name_of(sync.type));
+}
+
+// Asks the directory first, so that nobody waits for the files meanwhile.
+Async<void> run(std::shared_ptr<const daemons::WorkerTask> task, RealmSync sync) {
+  const auto job = co_await async::blocking([=] { return prepare(sync); });
+  if (job.dry_run) logging::info("this is a DRY RUN - changes will not be persisted");
+  const auto entries = co_await until_aborted(
+      task, async::asking_server([=] { return search_directory_entries(job.connection, job.search); }));
+  co_await async::blocking([=] { execute_sync_job(job, entries); });
 }
 
 }  // namespace
@@ -59,8 +68,7 @@ std::optional<Secret> get_bind_password(const std::string& realm) {
 std::string start_realm_sync(RealmSync sync, const identity::Authid& caller) {
   daemons::NewTask task{.worker_type = "realm-sync", .worker_id = sync.realm, .auth_id = caller.to_string()};
   logging::info("starting realm sync for {}", sync.realm);
-  return daemons::spawn_worker_thread(std::move(task),
-                                      [sync = std::move(sync)](const daemons::WorkerTask&) { run(sync); });
+  return daemons::spawn_worker_task(std::move(task), [sync = std::move(sync)](auto own) { return run(own, sync); });
 }
 
 }  // namespace auth

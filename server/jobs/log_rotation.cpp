@@ -54,14 +54,18 @@ Async<void> rotate_http_log(std::string name, std::string title) {
   logging::info("API {} log was {}rotated", title, rotated ? "" : "not ");
 }
 
-Async<void> rotate_all() {
+// A log that was rotated must be opened again, so only between two logs can this be stopped.
+Async<void> rotate_all(const daemons::WorkerTask& task) {
   logging::info("starting task log rotation");
   bool rotated = co_await async::blocking(
       [] { return daemons::rotate_task_log_archive(kMostArchiveBytes, true, 20, sys::get_api_create_options()); });
   logging::info("task log archive was {}rotated", rotated ? "" : "not ");
-  co_await rotate_http_log("access", "access");
-  co_await rotate_http_log("auth", "authentication");
+  for (const auto& [name, title] : {std::pair("access", "access"), std::pair("auth", "authentication")}) {
+    task.check_goes_on();
+    co_await rotate_http_log(name, title);
+  }
   if (!rotated) co_return;
+  task.check_goes_on();
   logging::info("cleaning up old task logs");
   try {
     co_await async::blocking([] { daemons::cleanup_old_task_logs(true); });
@@ -74,7 +78,7 @@ Async<void> run_job(std::shared_ptr<const daemons::WorkerTask> task, std::shared
   co_await async::blocking([=] { job->start(task->upid.to_string()); });
   std::exception_ptr error;
   try {
-    co_await rotate_all();
+    co_await rotate_all(*task);
   } catch (...) {
     error = std::current_exception();
   }

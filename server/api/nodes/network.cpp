@@ -109,10 +109,10 @@ void delete_interface(DeleteInterface at, RpcEnvironment) {
   });
 }
 
-void apply_changes(const daemons::WorkerTask&) {
+void apply_changes(const daemons::WorkerTask& task) {
   logging::info("{}", network::apply_network_config() ? "applied the pending changes" : "there are no pending changes");
   logging::info("reloading the network");
-  network::network_reload();
+  network::network_reload([&] { return task.abort_requested.is_set(); });
 }
 
 std::string reload_network(AtHost, RpcEnvironment env) {

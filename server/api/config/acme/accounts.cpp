@@ -104,11 +104,11 @@ AccountInfo get_account(AccountName parameters, RpcEnvironment) {
   return {std::move(file.account), std::move(file.directoryUrl), std::move(file.location), std::move(file.tos)};
 }
 
-Async<void> create_at_authority(const Register& wanted, AcmeAccountFile& account) {
+Async<AcmeAccountFile> create_at_authority(const Register& wanted) {
   acme::AcmeClient client(wanted.directory.value_or(acme::kDefaultDirectory));
   std::optional<acme::AccountBinding> binding;
   if (wanted.eab_kid) binding = {*wanted.eab_kid, wanted.eab_hmac_key->reveal()};
-  account = co_await client.create_account(contact_urls(wanted.contact), wanted.tos_url, std::move(binding));
+  co_return co_await client.create_account(contact_urls(wanted.contact), wanted.tos_url, std::move(binding));
 }
 
 std::string register_account(Register parameters, RpcEnvironment env) {
@@ -117,17 +117,16 @@ std::string register_account(Register parameters, RpcEnvironment env) {
   if (acme::account_exists(parameters.name)) throw Error::http(400, "account {} already exists", parameters.name);
   return start_task("acme-register", parameters.name, env, [parameters](Task task) -> Async<void> {
     logging::info("Registering ACME account '{}'...", parameters.name);
-    AcmeAccountFile account;
-    co_await until_aborted(task, create_at_authority(parameters, account));
+    const AcmeAccountFile account = co_await until_aborted(task, create_at_authority(parameters));
     co_await async::blocking([=] { acme::create_acme_account_file(parameters.name, account); });
     logging::info("Registration successful, account URL: {}", account.location);
   });
 }
 
-// What the authority then knows of the account goes into its record.
-Async<void> change_at_authority(AcmeAccountFile& account, std::string changes) {
+// Returns what the authority then knows of the account.
+Async<acme::AccountData> change_at_authority(const AcmeAccountFile& account, std::string changes) {
   acme::AcmeClient client(account);
-  account.account = co_await client.update_account(std::move(changes));
+  co_return co_await client.update_account(std::move(changes));
 }
 
 std::string update_account(UpdateAccount parameters, RpcEnvironment env) {
@@ -138,7 +137,7 @@ std::string update_account(UpdateAccount parameters, RpcEnvironment env) {
     if (parameters.contact)
       changes =
           write_json(std::map<std::string, std::vector<std::string>>{{"contact", contact_urls(*parameters.contact)}});
-    co_await until_aborted(task, change_at_authority(account, changes));
+    account.account = co_await until_aborted(task, change_at_authority(account, changes));
     co_await async::blocking([=] { acme::save_acme_account(parameters.name, account); });
     logging::info("Update ACME account '{}' successful", parameters.name);
   });
@@ -151,7 +150,7 @@ std::string deactivate_account(DeactivateAccount parameters, RpcEnvironment env)
     AcmeAccountFile account = co_await async::blocking([=] { return acme::load_acme_account(name); });
     bool is_refused = false;
     try {
-      co_await until_aborted(task, change_at_authority(account, R"({"status":"deactivated"})"));
+      account.account = co_await until_aborted(task, change_at_authority(account, R"({"status":"deactivated"})"));
     } catch (const std::exception& error) {
       if (!parameters.force || task->abort_requested.is_set()) throw;
       logging::warn("error deactivating account {}, proceedeing anyway - {}", name, error.what());
