@@ -2,14 +2,17 @@ import tempfile
 
 import pytest
 
-from tests.console import Console, clear, enter_private_files, enter_private_network
+from tests.console import Console, clear, enter_private_files, enter_private_network, leave_private_files
 from tests.simulated import Simulation
 
 
-@pytest.fixture(scope="session", autouse=True)
+@pytest.fixture(scope="module", autouse=True)
 def private_system():
+    """Whatever a module does to the system, the next one finds it as it was."""
     enter_private_network()
     enter_private_files()
+    yield
+    leave_private_files()
 
 
 @pytest.fixture(scope="module")

@@ -69,6 +69,11 @@ def enter_private_files() -> None:
         run("mount", "--bind", BUILD / "bin", PROGRAMS)
 
 
+def leave_private_files() -> None:
+    """Shows this thread, and all it starts from now on, the files of the host again."""
+    run("umount", "--lazy", "/etc", "/usr", "/var", "/run", "/mnt")
+
+
 def make_directory(path: Path, owner: str, mode: int) -> None:
     """Makes a directory that the daemons take for one of their own; they refuse any other owner or mode."""
     path.mkdir(parents=True, exist_ok=True)
