@@ -11,8 +11,18 @@ namespace {
 using json::Reader;
 using json::Token;
 
+bool is_lenient(const Record& record, const Field& field) {
+  return field.lenient_member.value_or(record.options.lenient);
+}
+
+// Where the sender's i-th member stands here. Remotes that are read leniently order their members by name, whatever
+// base class the records here share.
+std::size_t position_of(const Record& record, std::size_t i) {
+  return record.options.lenient && !record.open_ended ? record.by_name[i] : i;
+}
+
 void read_member(Reader& in, const Record& record, const Field& field, void* object) {
-  in.lenient = field.lenient_member.value_or(record.options.lenient);
+  in.lenient = is_lenient(record, field);
   in.optional = field.presence == Presence::optional;
   in.member = field.name;
   Token token = in.take();
@@ -72,22 +82,20 @@ void read_members(Reader& in, const Record& record, void* object, std::span<cons
     read_member(in, record, *field, object);
   }
   for (std::size_t i = 0; missing > 0 && i < record.fields.size(); ++i)
-    if (record.fields[i].presence == Presence::required && !seen[i])
-      throw in.error(fmt::format("missing field `{}`", record.fields[i].name));
+    if (std::size_t position = position_of(record, i);
+        record.fields[position].presence == Presence::required && !seen[position])
+      throw in.error(fmt::format("missing field `{}`", record.fields[position].name));
 }
 
-// Remotes that are read leniently order their members by name, whatever base class the records here share.
 void read_positions(Reader& in, const Record& record, void* object) {
-  auto at = [&](std::size_t i) -> const Field& {
-    return record.fields[record.options.lenient ? record.by_name[i] : i];
-  };
+  auto at = [&](std::size_t i) -> const Field& { return record.fields[position_of(record, i)]; };
   std::size_t count = record.fields.size();
   std::size_t taken = 0;
   while (taken < count && in.next_element()) read_member(in, record, at(taken++), object);
   if (taken == count) return in.leave_array(taken);
   for (std::size_t i = taken; i < count; ++i) {
     Presence presence = at(i).presence;
-    if (presence == Presence::defaulted || (presence == Presence::optional && record.options.lenient)) continue;
+    if (presence == Presence::defaulted || (presence == Presence::optional && is_lenient(record, at(i)))) continue;
     throw in.error(fmt::format("invalid length {}, expected struct {} with {} element{}", i, record.name, count,
                                count == 1 ? "" : "s"));
   }

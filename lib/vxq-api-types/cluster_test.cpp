@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "text/testing.hpp"
 #include "vxq-api-types/storage.hpp"
 
 namespace vxq {
@@ -14,10 +15,11 @@ TEST(ClusterResource, StaysReadableWhenTheClusterLearnsNewWords) {
   EXPECT_EQ(schema::write_json(resource), text);
 }
 
-TEST(StorageInfo, MayComeAsItsValuesInTheOrderOfTheirNames) {
+TEST(StorageInfo, HasTheOrderOfItsNames) {
   const auto storage = schema::read_json<StorageInfo>(R"([1,null,"iso",null,null,null,0,"local",9,"dir"])");
   EXPECT_EQ(schema::write_json(storage),
             R"({"active":true,"content":"iso","shared":false,"storage":"local","total":9,"type":"dir"})");
+  EXPECT_EQ(outcome([] { schema::from_value<StorageInfo>({{"content", "iso"}}); }), "missing field `storage`");
 }
 
 }  // namespace
