@@ -5,6 +5,15 @@
 
 namespace vxq {
 
+// Describes a member whose cluster takes this word where none is given:
+//   field<&QemuSettings::bios>("The firmware.", by_default<QemuConfigBios>("seabios"))
+template <class Enum>
+constexpr schema::StringSchema by_default(typename Enum::KnownWord word) {
+  schema::StringSchema words = *schema::ValueCodec<Enum>::schema("").template as<schema::StringSchema>();
+  words.default_value = word.text;
+  return words;
+}
+
 using AptUpdateInfoArch =
     schema::OpenEnum<"AptUpdateInfoArch", "armhf", "arm64", "amd64", "ppc64el", "risc64", "s390x", "all">;
 using CephConfigDbEntryLevel = schema::OpenEnum<"CephConfigDbEntryLevel", "basic", "advanced", "dev">;

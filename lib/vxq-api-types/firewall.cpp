@@ -6,6 +6,7 @@ using namespace schema;
 using namespace vxq;
 
 static constexpr BooleanSchema kOn{.default_value = true}, kOff{.default_value = false};
+static constexpr StringSchema kLogLevel = by_default<FirewallLogLevel>("nolog");
 
 struct LogRatelimit {
   bool enable;
@@ -29,16 +30,16 @@ static constexpr Fields kClusterOptions{
                                            IntegerSchema{.default_value = 0, .minimum = 0}),
     field<&ClusterFirewallOptions::log_ratelimit>(
         "Log ratelimiting settings", StringSchema{.format = PropertyStringFormat{schema_of<LogRatelimit>()}}),
-    field<&ClusterFirewallOptions::policy_forward>("Firewall IO policies."),
+    field<&ClusterFirewallOptions::policy_forward>("Firewall IO policies.", by_default<FirewallFWPolicy>("ACCEPT")),
     field<&ClusterFirewallOptions::policy_in>("Firewall IO policies."),
     field<&ClusterFirewallOptions::policy_out>("Firewall IO policies.")};
 constinit const RecordOf<ClusterFirewallOptions> ClusterFirewallOptions::record{kClusterOptions, {.lenient = true}};
 
 static constexpr Fields kNodeOptions{
     field<&NodeFirewallOptions::enable>("Enable host firewall rules.", kOn),
-    field<&NodeFirewallOptions::log_level_forward>("Firewall log levels."),
-    field<&NodeFirewallOptions::log_level_in>("Firewall log levels."),
-    field<&NodeFirewallOptions::log_level_out>("Firewall log levels."),
+    field<&NodeFirewallOptions::log_level_forward>("Firewall log levels.", kLogLevel),
+    field<&NodeFirewallOptions::log_level_in>("Firewall log levels.", kLogLevel),
+    field<&NodeFirewallOptions::log_level_out>("Firewall log levels.", kLogLevel),
     field<&NodeFirewallOptions::log_nf_conntrack>("Enable logging of conntrack information.", kOff),
     field<&NodeFirewallOptions::ndp>("Enable NDP (Neighbor Discovery Protocol).", kOn),
     field<&NodeFirewallOptions::nf_conntrack_allow_invalid>("Allow invalid packets on connection tracking.", kOff),
@@ -58,8 +59,8 @@ static constexpr Fields kNodeOptions{
                                                            IntegerSchema{.default_value = 1000}),
     field<&NodeFirewallOptions::protection_synflood_rate>("Synflood protection rate syn/sec by ip src.",
                                                           IntegerSchema{.default_value = 200}),
-    field<&NodeFirewallOptions::smurf_log_level>("Firewall log levels."),
-    field<&NodeFirewallOptions::tcp_flags_log_level>("Firewall log levels."),
+    field<&NodeFirewallOptions::smurf_log_level>("Firewall log levels.", kLogLevel),
+    field<&NodeFirewallOptions::tcp_flags_log_level>("Firewall log levels.", kLogLevel),
     field<&NodeFirewallOptions::tcpflags>("Filter illegal combinations of TCP flags.", kOff)};
 constinit const RecordOf<NodeFirewallOptions> NodeFirewallOptions::record{kNodeOptions, {.lenient = true}};
 
@@ -72,8 +73,8 @@ static constexpr Fields kGuestOptions{
                                            "the one that follows from its MAC address. The addresses that are\n"
                                            "configured for a container are added to it.",
                                            kOff),
-    field<&GuestFirewallOptions::log_level_in>("Firewall log levels."),
-    field<&GuestFirewallOptions::log_level_out>("Firewall log levels."),
+    field<&GuestFirewallOptions::log_level_in>("Firewall log levels.", kLogLevel),
+    field<&GuestFirewallOptions::log_level_out>("Firewall log levels.", kLogLevel),
     field<&GuestFirewallOptions::macfilter>("Enable/disable MAC address filter.", kOn),
     field<&GuestFirewallOptions::ndp>("Enable NDP (Neighbor Discovery Protocol).", kOn),
     field<&GuestFirewallOptions::policy_in>("Firewall IO policies."),
@@ -110,7 +111,7 @@ static constexpr Fields kRule{
     field<&ListFirewallRules::iface>(
         "Network interface name. You have to use network configuration key names\nfor VMs and containers"),
     field<&ListFirewallRules::ipversion>("IP version (4 or 6) - automatically determined from source/dest\naddresses"),
-    field<&ListFirewallRules::log>("Firewall log levels."),
+    field<&ListFirewallRules::log>("Firewall log levels.", kLogLevel),
     field<&ListFirewallRules::macro>("Use predefined standard macro"),
     field<&ListFirewallRules::pos>("Rule position in the ruleset"),
     field<&ListFirewallRules::proto>(

@@ -5,6 +5,8 @@
 using namespace schema;
 using namespace vxq;
 
+static constexpr BooleanSchema kOff{.default_value = false};
+
 static constexpr Fields kGuestEntry{
     field<&GuestEntry::cpu>("Current CPU usage."),
     field<&GuestEntry::cpus>("Maximum usable CPUs."),
@@ -24,9 +26,9 @@ static constexpr Fields kGuestEntry{
     field<&GuestEntry::pressurememoryfull>("Memory Full pressure stall average over the last 10 seconds."),
     field<&GuestEntry::pressurememorysome>("Memory Some pressure stall average over the last 10 seconds."),
     field<&GuestEntry::status>("A guest's run state."),
-    field<&GuestEntry::is_template>("Determines if the guest is a template.").named("template"),
+    field<&GuestEntry::is_template>("Determines if the guest is a template.", kOff).named("template"),
     field<&GuestEntry::uptime>("Uptime in seconds."),
-    field<&GuestEntry::vmid>("The (unique) ID of the VM.")};
+    field<&GuestEntry::vmid>("The (unique) ID of the VM.", IntegerSchema{.minimum = 100, .maximum = 999999999})};
 
 static constexpr Fields kVmEntry{
     kGuestEntry,
@@ -41,26 +43,27 @@ static constexpr Fields kVmEntry{
     field<&VmEntry::qmpstatus>("VM run state from the 'query-status' QMP monitor command."),
     field<&VmEntry::running_machine>("The currently running machine type (if running).").named("running-machine"),
     field<&VmEntry::running_qemu>("The QEMU version the VM is currently using (if running).").named("running-qemu"),
-    field<&VmEntry::serial>("Guest has serial device configured."),
+    field<&VmEntry::serial>("Guest has serial device configured.", kOff),
     field<&VmEntry::tags>("The current configured tags, if any")};
 constinit const RecordOf<VmEntry> VmEntry::record{kVmEntry, {.lenient = true}};
 
 static constexpr Fields kQemuStatus{
-    kVmEntry, field<&QemuStatus::agent>("QEMU Guest Agent is enabled in config."),
+    kVmEntry, field<&QemuStatus::agent>("QEMU Guest Agent is enabled in config.", kOff),
     field<&QemuStatus::clipboard>(
         "Enable a specific clipboard. If not set, depending on the display type the\nSPICE one will be added. Live "
         "migration with a VNC clipboard is not possible\nwith QEMU machine version < 10.1."),
     field<&QemuStatus::ha>("HA manager service status."),
-    field<&QemuStatus::spice>("QEMU VGA configuration supports spice.")};
+    field<&QemuStatus::spice>("QEMU VGA configuration supports spice.", kOff)};
 constinit const RecordOf<QemuStatus> QemuStatus::record{kQemuStatus, {.lenient = true}};
 
-static constexpr Fields kLxcEntry{kGuestEntry,
-                                  field<&LxcEntry::disk>("Root disk image space-usage in bytes."),
-                                  field<&LxcEntry::maxdisk>("Root disk image size in bytes."),
-                                  field<&LxcEntry::maxswap>("Maximum SWAP memory in bytes."),
-                                  field<&LxcEntry::mem>("Currently used memory in bytes."),
-                                  field<&LxcEntry::name>("Container name."),
-                                  field<&LxcEntry::tags>("The current configured tags, if any.")};
+static constexpr Fields kLxcEntry{
+    kGuestEntry,
+    field<&LxcEntry::disk>("Root disk image space-usage in bytes.", IntegerSchema{.minimum = 0}),
+    field<&LxcEntry::maxdisk>("Root disk image size in bytes."),
+    field<&LxcEntry::maxswap>("Maximum SWAP memory in bytes."),
+    field<&LxcEntry::mem>("Currently used memory in bytes."),
+    field<&LxcEntry::name>("Container name."),
+    field<&LxcEntry::tags>("The current configured tags, if any.")};
 constinit const RecordOf<LxcEntry> LxcEntry::record{kLxcEntry, {.lenient = true}};
 
 static constexpr Fields kLxcStatus{kLxcEntry, field<&LxcStatus::ha>("HA manager service status.")};
@@ -73,6 +76,5 @@ static constexpr Fields kLxcSnapshot{
     field<&LxcSnapshot::snaptime>("Snapshot creation time")};
 constinit const RecordOf<LxcSnapshot> LxcSnapshot::record{kLxcSnapshot, {.lenient = true}};
 
-static constexpr Fields kQemuSnapshot{
-    kLxcSnapshot, field<&QemuSnapshot::vmstate>("Snapshot includes RAM.", BooleanSchema{.default_value = false})};
+static constexpr Fields kQemuSnapshot{kLxcSnapshot, field<&QemuSnapshot::vmstate>("Snapshot includes RAM.", kOff)};
 constinit const RecordOf<QemuSnapshot> QemuSnapshot::record{kQemuSnapshot, {.lenient = true}};

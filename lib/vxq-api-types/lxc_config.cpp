@@ -6,8 +6,9 @@ using namespace schema;
 using namespace vxq;
 
 static constexpr Fields kSettings{
-    field<&LxcSettings::arch>("OS architecture type."),
-    field<&LxcSettings::cmode>("What a console shows: a tty, /dev/console, or a shell without login."),
+    field<&LxcSettings::arch>("OS architecture type.", by_default<LxcConfigArch>("amd64")),
+    field<&LxcSettings::cmode>("What a console shows: a tty, /dev/console, or a shell without login.",
+                               by_default<LxcConfigCmode>("tty")),
     field<&LxcSettings::console>("Attach a console device (/dev/console) to the container.",
                                  BooleanSchema{.default_value = true}),
     field<&LxcSettings::cores>("Cores that the container may use; all unless it is given.",

@@ -62,7 +62,8 @@ static constexpr Fields kQemuMigratePreconditionsNotAllowedNodes{
         .named("blocking-ha-resources"),
     field<&QemuMigratePreconditionsNotAllowedNodes::unavailable_storages>()};
 constinit const RecordOf<QemuMigratePreconditionsNotAllowedNodes> QemuMigratePreconditionsNotAllowedNodes::record{
-    kQemuMigratePreconditionsNotAllowedNodes, {.lenient = true}};
+    kQemuMigratePreconditionsNotAllowedNodes,
+    {.description = "List of not allowed nodes with additional information.", .lenient = true}};
 
 static constexpr Fields kQemuMigratePreconditions{
     field<&QemuMigratePreconditions::allowed_nodes>("List of nodes allowed for migration."),

@@ -1,5 +1,7 @@
 #include "vxq-api-types/nodes.hpp"
 
+#include "schema/formats.hpp"
+
 using namespace schema;
 using namespace vxq;
 
@@ -9,7 +11,7 @@ static constexpr Fields kClusterNodeIndexResponse{
     field<&ClusterNodeIndexResponse::maxcpu>("Number of CPUs."),
     field<&ClusterNodeIndexResponse::maxmem>("Memory size in bytes."),
     field<&ClusterNodeIndexResponse::mem>("Used memory in bytes."),
-    field<&ClusterNodeIndexResponse::node>("Name of the node."),
+    field<&ClusterNodeIndexResponse::node>("Name of the node.", StringSchema{.format = &node_name_pattern}),
     field<&ClusterNodeIndexResponse::ssl_fingerprint>("Fingerprint of the node's certificate."),
     field<&ClusterNodeIndexResponse::status>("Whether the cluster reaches the node."),
     field<&ClusterNodeIndexResponse::uptime>("Seconds since the start.")};
@@ -18,7 +20,8 @@ constinit const RecordOf<ClusterNodeIndexResponse> ClusterNodeIndexResponse::rec
 
 static constexpr Fields kNodeStatusBootInfo{
     field<&NodeStatusBootInfo::mode>("Through which firmware the system got booted."),
-    field<&NodeStatusBootInfo::secureboot>("Whether the system booted in secure mode; only said of efi.")};
+    field<&NodeStatusBootInfo::secureboot>("Whether the system booted in secure mode; only said of efi.",
+                                           BooleanSchema{.default_value = false})};
 constinit const RecordOf<NodeStatusBootInfo> NodeStatusBootInfo::record{
     kNodeStatusBootInfo, {.description = "Meta-information about the boot mode.", .lenient = true}};
 

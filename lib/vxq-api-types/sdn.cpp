@@ -1,11 +1,16 @@
 #include "vxq-api-types/sdn.hpp"
 
+#include "schema/formats.hpp"
 #include "schema/record.hpp"
 
 using namespace schema;
 using namespace vxq;
 
 static constexpr IntegerSchema kVni{.minimum = 1, .maximum = 0xFFFFFF};
+static constexpr StringSchema kNode{.format = &node_name_pattern};
+static constexpr RecordOptions kPending{
+    .description = "Changes that have not yet been applied to the running configuration.", .lenient = true};
+static constexpr Schema kControllerId{StringSchema{.description = "Controller ID.", .min_length = 2, .max_length = 64}};
 
 static constexpr Fields kZoneSettings{
     field<&SdnZonePending::advertise_subnets>(
@@ -24,24 +29,28 @@ static constexpr Fields kZoneSettings{
         .named("disable-arp-nd-suppression"),
     field<&SdnZonePending::dns>("ID of the DNS server for this zone."),
     field<&SdnZonePending::dnszone>("Domain name for this zone."),
-    field<&SdnZonePending::exitnodes>("List of VXQ Nodes that should act as exit node for this zone. EVPN zone\nonly."),
+    field<&SdnZonePending::exitnodes>("List of VXQ Nodes that should act as exit node for this zone. EVPN zone\nonly.",
+                                      kNode),
     field<&SdnZonePending::exitnodes_local_routing>(
         "Create routes on the exit nodes, so they can connect to EVPN guests.\nEVPN zone only.",
         BooleanSchema{.default_value = false})
         .named("exitnodes-local-routing"),
-    field<&SdnZonePending::exitnodes_primary>("Force traffic through this exitnode first. EVPN zone only.")
+    field<&SdnZonePending::exitnodes_primary>("Force traffic through this exitnode first. EVPN zone only.", kNode)
         .named("exitnodes-primary"),
     field<&SdnZonePending::ipam>("ID of the IPAM for this zone."),
     field<&SdnZonePending::mac>("MAC address of the anycast router for this zone."),
     field<&SdnZonePending::mtu>("MTU of the zone, will be used for the created VNet bridges."),
     field<&SdnZonePending::nodes>("Nodes where this zone should be created."),
     field<&SdnZonePending::peers>("Comma-separated list of peers, that are part of the VXLAN zone. Usually\nthe IPs of "
-                                  "the nodes. VXLAN zone only."),
+                                  "the nodes. VXLAN zone only.",
+                                  StringSchema{.format = verify_ip}),
     field<&SdnZonePending::reversedns>("ID of the reverse DNS server for this zone."),
     field<&SdnZonePending::rt_import>(
-        "Route-Targets that should be imported into the VRF of this zone via BGP.\nEVPN zone only.")
+        "Route-Targets that should be imported into the VRF of this zone via BGP.\nEVPN zone only.",
+        StringSchema{.format = verify_bgp_rt})
         .named("rt-import"),
-    field<&SdnZonePending::secondary_controllers>("Additional controllers.").named("secondary-controllers"),
+    field<&SdnZonePending::secondary_controllers>("Additional controllers.", ArraySchema{.items = &kControllerId})
+        .named("secondary-controllers"),
     field<&SdnZonePending::tag>("Service-VLAN Tag (outer VLAN). QinQ zone only", IntegerSchema{.minimum = 0}),
     field<&SdnZonePending::vlan_protocol>("The VLAN protocol.").named("vlan-protocol"),
     field<&SdnZonePending::vrf_vxlan>("VNI for the zone VRF. EVPN zone only.", kVni).named("vrf-vxlan"),
@@ -49,7 +58,7 @@ static constexpr Fields kZoneSettings{
         "UDP port that should be used for the VXLAN tunnel (default 4789). VXLAN\nzone only.",
         IntegerSchema{.default_value = 4789, .minimum = 1, .maximum = 65535})
         .named("vxlan-port")};
-constinit const RecordOf<SdnZonePending> SdnZonePending::record{kZoneSettings, {.lenient = true}};
+constinit const RecordOf<SdnZonePending> SdnZonePending::record{kZoneSettings, kPending};
 static constexpr Fields kZone{kZoneSettings,
                               field<&SdnZone::digest>("Digest of the controller section."),
                               field<&SdnZone::pending>(),
@@ -66,7 +75,7 @@ static constexpr Fields kVnetSettings{
     field<&SdnVnetPending::tag>("VLAN Tag (for VLAN or QinQ zones) or VXLAN VNI (for VXLAN or EVPN zones).", kVni),
     field<&SdnVnetPending::vlanaware>("Allow VLANs to pass through this VNet.", BooleanSchema{.default_value = false}),
     field<&SdnVnetPending::zone>("Name of the zone this VNet belongs to.")};
-constinit const RecordOf<SdnVnetPending> SdnVnetPending::record{kVnetSettings, {.lenient = true}};
+constinit const RecordOf<SdnVnetPending> SdnVnetPending::record{kVnetSettings, kPending};
 static constexpr Fields kVnet{kVnetSettings,
                               field<&SdnVnet::digest>("Digest of the VNet section."),
                               field<&SdnVnet::pending>(),
@@ -79,7 +88,8 @@ static constexpr Fields kControllerSettings{
     field<&SdnControllerPending::asn>("The local ASN of the controller. BGP & EVPN only.",
                                       IntegerSchema{.minimum = 0, .maximum = 4294967295}),
     field<&SdnControllerPending::bgp_mode>(
-        "Whether to use eBGP or iBGP. With auto, the BGP controller decides, or it is iBGP.")
+        "Whether to use eBGP or iBGP. With auto, the BGP controller decides, or it is iBGP.",
+        by_default<SdnControllerBgpMode>("auto"))
         .named("bgp-mode"),
     field<&SdnControllerPending::bgp_multipath_as_relax>(
         "Consider different AS paths of equal length for multipath computation. BGP only.",
@@ -91,7 +101,8 @@ static constexpr Fields kControllerSettings{
         .named("ebgp-multihop"),
     field<&SdnControllerPending::isis_domain>("Name of the IS-IS domain. IS-IS only.").named("isis-domain"),
     field<&SdnControllerPending::isis_ifaces>(
-        "Comma-separated list of the interfaces where IS-IS is active. IS-IS only.")
+        "Comma-separated list of the interfaces where IS-IS is active. IS-IS only.",
+        StringSchema{.format = &interface_name_pattern})
         .named("isis-ifaces"),
     field<&SdnControllerPending::isis_net>("Network Entity title for this node in the IS-IS network. IS-IS only.",
                                            StringSchema{.format = &isis_net_pattern})
@@ -99,11 +110,11 @@ static constexpr Fields kControllerSettings{
     field<&SdnControllerPending::loopback>(
         "Name of the loopback or dummy interface that provides the router IP. BGP only."),
     field<&SdnControllerPending::node>("Node(s) where this controller is active."),
-    field<&SdnControllerPending::nodes>("List of cluster node names."),
+    field<&SdnControllerPending::nodes>("List of cluster node names.", kNode),
     field<&SdnControllerPending::peer_group_name>("Name of the peer group for this EVPN controller")
         .named("peer-group-name"),
     field<&SdnControllerPending::peers>("Comma-separated list of the peers IP addresses.")};
-constinit const RecordOf<SdnControllerPending> SdnControllerPending::record{kControllerSettings, {.lenient = true}};
+constinit const RecordOf<SdnControllerPending> SdnControllerPending::record{kControllerSettings, kPending};
 static constexpr Fields kController{kControllerSettings,
                                     field<&SdnController::controller>("Name of the controller."),
                                     field<&SdnController::digest>("Digest of the controller section."),

@@ -1,12 +1,18 @@
 #include "vxq-api-types/storage.hpp"
 
+#include "vxq-api-types/formats.hpp"
+
 using namespace schema;
 using namespace vxq;
 
 static constexpr Fields kStorageInfoFormats{
     field<&StorageInfoFormats::default_format>("The default format of the storage.").named("default"),
     field<&StorageInfoFormats::supported>("The list of supported formats")};
-constinit const RecordOf<StorageInfoFormats> StorageInfoFormats::record{kStorageInfoFormats, {.lenient = true}};
+constinit const RecordOf<StorageInfoFormats> StorageInfoFormats::record{
+    kStorageInfoFormats,
+    {.description = "Lists the supported and default format. Use 'formats' instead. Only "
+                    "included\nif 'format' parameter is set.",
+     .lenient = true}};
 
 static constexpr Fields kStorageStatus{field<&StorageStatus::active>("Set when storage is accessible."),
                                        field<&StorageStatus::avail>("Available storage space in bytes."),
@@ -22,6 +28,6 @@ static constexpr Fields kStorageInfo{
     kStorageStatus, field<&StorageInfo::formats>(),
     field<&StorageInfo::select_existing>("Instead of creating new volumes, one must select one that is "
                                          "already\nexisting. Only included if 'format' parameter is set."),
-    field<&StorageInfo::storage>("The storage identifier."),
+    field<&StorageInfo::storage>("The storage identifier.", StringSchema{.format = &storage_id_pattern}),
     field<&StorageInfo::used_fraction>("Used fraction (used/total).")};
 constinit const RecordOf<StorageInfo> StorageInfo::record{kStorageInfo, {.lenient = true}};
