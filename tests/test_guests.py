@@ -119,7 +119,7 @@ def test_guests_are_listed_node_by_node(client, east):
     east.faults.clear()
 
 
-def test_a_guest_is_configured_as_the_cluster_says(client, east):
+def test_a_guest_is_configured_as_the_cluster_says(console, client, east):
     east.configs[100] |= {"net10": "virtio,bridge=vmbr1", "numa": "1", "numa_array0": "cpus=0", "ostype": "win99",
                           "future": {"deep": [1]}, "balloon": "512"}
     east.pending_configs[100] = {"memory": "4096", "numa": None}
@@ -136,6 +136,10 @@ def test_a_guest_is_configured_as_the_cluster_says(client, east):
     assert read("lxc/103/pending")[0] == {"key": "arch", "value": "amd64"}
     assert read("qemu/100/status")["ha"] == read("lxc/103/status")["ha"] == {"managed": 0}
     assert client.request("GET", "vxq/remotes/east/qemu/100/config").json["errors"].keys() == {"state"}
+
+    east.configs[101]["cipassword"] = 314159265  # a text everywhere else
+    assert outcome(client, "GET", "east/qemu/101/config?state=active")[0] == 400
+    assert "near `cipassword`" in console.output and "314159265" not in console.output
 
 
 @pytest.mark.parametrize("vmid, kind, extra", [(104, "qemu", {"vmstate": False}), (107, "lxc", {})])
