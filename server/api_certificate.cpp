@@ -94,17 +94,14 @@ Async<void> send_reload_certificate_command() {
 }
 
 keys::CertificateInfo read_certificate_info() {
-  std::string pem;
-  try {
-    pem = sys::read_file(kCertificateFile);
-  } catch (const Error& error) {
-    throw Error("unable to read {} - {}", text::quoted(kCertificateFile), error.message());
-  }
-  return keys::certificate_info_from_pem("proxy.pem", std::move(pem));
+  return keys::certificate_info_from_pem("proxy.pem", sys::read_named_file(kCertificateFile));
 }
 
-Async<void> install_certificate(std::string certificates, std::string private_key) {
-  co_await async::blocking([=] { write_api_certificate_files(keys::checked_pair(certificates, private_key)); });
+Async<void> install_certificate(std::string certificates, std::optional<std::string> private_key) {
+  co_await async::blocking([=] {
+    const std::string key = private_key ? *private_key : sys::read_named_file(kCertificateKeyFile);
+    write_api_certificate_files(keys::checked_pair(certificates, key));
+  });
   co_await send_reload_certificate_command();
 }
 

@@ -27,8 +27,8 @@ Async<void> send_reload_certificate_command();
 
 keys::CertificateInfo read_certificate_info();
 
-// Writes the pair, if it is one, and has the daemon serve with it.
-Async<void> install_certificate(std::string certificates, std::string private_key);
+// Writes the pair, if it is one, and has the daemon serve with it. Without a key, the present one must fit.
+Async<void> install_certificate(std::string certificates, std::optional<std::string> private_key);
 
 // A new self-signed one takes its place.
 Async<void> remove_certificate();

@@ -20,12 +20,7 @@ struct Content {
 };
 
 std::string read_text() {
-  std::string text;
-  try {
-    text = sys::read_file(kFile);
-  } catch (const Error& error) {
-    throw Error("unable to read {} - {}", text::quoted(kFile), error.message());
-  }
+  std::string text = sys::read_named_file(kFile);
   if (!text::is_utf8(text)) throw Error("invalid utf-8 sequence in {}", text::quoted(kFile));
   return text;
 }

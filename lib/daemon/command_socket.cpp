@@ -14,7 +14,6 @@
 #include "sys/file.hpp"
 #include "sys/read.hpp"
 #include "text/number.hpp"
-#include "text/quote.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -245,12 +244,7 @@ void write_pid_file(const std::string& path, pid_t process) {
 
 pid_t read_pid_file(const std::string& path) {
   const sys::MayBlock small_file;
-  std::string content;
-  try {
-    content = sys::read_file(path);
-  } catch (const std::exception& error) {
-    throw Error("unable to read {} - {}", text::quoted(path), error.what());
-  }
+  const std::string content = sys::read_named_file(path);
   try {
     auto process = text::parse_integer(text::trim(content));
     if (process < 1 || process > std::numeric_limits<pid_t>::max()) throw Error("no process has the id {}", process);

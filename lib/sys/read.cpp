@@ -5,6 +5,7 @@
 
 #include "sys/blocking.hpp"
 #include "sys/guarded_path.hpp"
+#include "text/quote.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -39,6 +40,14 @@ std::string read_until(const std::string& path, char last) {
 }  // namespace
 
 std::string read_file(const std::string& path) { return read_until(path, '\0'); }
+
+std::string read_named_file(const std::string& path) {
+  try {
+    return read_file(path);
+  } catch (const Error& error) {
+    throw Error("unable to read {} - {}", text::quoted(path), error.message());
+  }
+}
 
 std::optional<std::string> read_file_if_exists(const std::string& path) {
   try {

@@ -6,7 +6,6 @@
 #include "server/commands/calls.hpp"
 #include "sys/read.hpp"
 #include "text/base64.hpp"
-#include "text/quote.hpp"
 
 using namespace command_line;
 using namespace router;
@@ -106,16 +105,8 @@ Async<void> show_plugin(ShowPlugin parameters, RpcEnvironment env) {
               get_output_format(parameters), table_options_from_env());
 }
 
-std::string read_plugin_data(const std::string& file) {
-  try {
-    return text::to_base64(sys::read_file(file));
-  } catch (const Error& error) {
-    throw Error("unable to read {} - {}", text::quoted(file), error.message());
-  }
-}
-
 Async<void> add_plugin(AddPlugin parameters, RpcEnvironment env) {
-  parameters.data = co_await async::blocking([&] { return read_plugin_data(parameters.data); });
+  parameters.data = co_await async::blocking([&] { return text::to_base64(sys::read_named_file(parameters.data)); });
   co_await call_method(api_method_at("POST config/acme/plugins"), to_value(parameters), std::move(env));
 }
 

@@ -4,8 +4,6 @@
 #include "server/api/nodes/host.hpp"
 #include "server/api_certificate.hpp"
 #include "server/certificate_tasks.hpp"
-#include "sys/read.hpp"
-#include "text/quote.hpp"
 
 using namespace router;
 using namespace schema;
@@ -42,17 +40,10 @@ struct Order : AtHost {
 
 std::vector<keys::CertificateInfo> get_info(AtHost, RpcEnvironment) { return {server::read_certificate_info()}; }
 
-std::string current_key() {
-  try {
-    return sys::read_file(server::kCertificateKeyFile);
-  } catch (const Error& error) {
-    throw Error("unable to read {} - {}", text::quoted(server::kCertificateKeyFile), error.message());
-  }
-}
-
 Async<std::vector<keys::CertificateInfo>> upload(Upload parameters, RpcEnvironment) {
-  const std::string key = parameters.key ? parameters.key->reveal() : co_await async::blocking(current_key);
-  co_await server::install_certificate(parameters.certificates, key);
+  std::optional<std::string> key;
+  if (parameters.key) key = parameters.key->reveal();
+  co_await server::install_certificate(parameters.certificates, std::move(key));
   co_return std::vector{co_await async::blocking(server::read_certificate_info)};
 }
 

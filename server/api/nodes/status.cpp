@@ -5,13 +5,11 @@
 
 #include "access-control/privileges.hpp"
 #include "dqz-api-types/node.hpp"
-#include "keys/certificate_info.hpp"
 #include "schema/enumeration.hpp"
 #include "server/api/nodes/host.hpp"
 #include "server/api_certificate.hpp"
 #include "sys/command.hpp"
 #include "sys/host.hpp"
-#include "sys/read.hpp"
 #include "sys/statistics.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
@@ -51,16 +49,6 @@ dqz::StorageStatus read_root_file_system() {
           .avail = status.f_bavail * block};
 }
 
-std::string read_fingerprint() {
-  std::string pem;
-  try {
-    pem = sys::read_file(server::kCertificateFile);
-  } catch (const Error& error) {
-    throw Error("unable to read \"{}\" - {}", server::kCertificateFile, error.message());
-  }
-  return keys::certificate_info_from_pem(server::kCertificateFile, std::move(pem)).fingerprint.value_or("");
-}
-
 // The same record that backup servers answer with.
 dqz::NodeStatus get_status(AtHost, RpcEnvironment) {
   const sys::MemInfo memory = sys::read_proc_meminfo();
@@ -78,7 +66,7 @@ dqz::NodeStatus get_status(AtHost, RpcEnvironment) {
           .cpu = cpu.cpu,
           .wait = cpu.wait,
           .cpuinfo = {processors.model, processors.sockets, processors.cpus},
-          .info = {read_fingerprint()},
+          .info = {server::read_certificate_info().fingerprint.value_or("")},
           .boot_info = {legacy ? dqz::BootMode("legacy-bios") : dqz::BootMode("efi"),
                         !legacy && !sys::is_secure_boot_off()}};
 }

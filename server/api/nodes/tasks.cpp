@@ -29,19 +29,16 @@ using identity::Upid;
 constexpr std::array<std::string_view, 2> kTasksPath{"system", "tasks"};
 
 struct ListTasks : TaskFilters {
-  std::string node;  // like all paths below a node: whatever it says, it is this host
+  std::string node;
 
   static constexpr RecordOptions options{.description = "Task filter settings"};
   static constexpr auto fields() { return Fields{TaskFilters::fields(), field<&ListTasks::node>(zek::kNode)}; }
 };
 
-struct TaskParameter {
-  std::string node;
+struct TaskParameter : AtHost {
   Upid upid;
 
-  static constexpr auto fields() {
-    return Fields{field<&TaskParameter::node>(zek::kNode), field<&TaskParameter::upid>()};
-  }
+  static constexpr auto fields() { return Fields{AtHost::fields(), field<&TaskParameter::upid>()}; }
 };
 
 struct TaskStatus {
