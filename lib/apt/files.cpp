@@ -97,7 +97,7 @@ RepositoryFiles read_repository_files() {
     } catch (const fs::filesystem_error& error) {
       throw Error("read_dir failed - {}", text::system_error(error.code().value()));
     }
-  } else if (fs::exists(kDirectory, none)) {
+  } else if (fs::exists(fs::path(kDirectory).parent_path(), none)) {
     out.errors.push_back({kDirectory, "not a directory!"});
   }
   out.digest = digest_of(out.files);
