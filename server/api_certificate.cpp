@@ -10,13 +10,35 @@
 #include "sys/read.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
+#include "zek-config/node_config.hpp"
 
 namespace server {
 namespace {
 
 namespace fs = std::filesystem;
 
+// Where a replacement was interrupted, the certificate that fits the key may still be here.
 constexpr const char* kPreparedKeyFile = "/etc/quorvex-fleet-console/auth/api.key.new";
+constexpr const char* kPreparedCertificateFile = "/etc/quorvex-fleet-console/auth/api.pem.new";
+
+http::TlsCiphers configured_ciphers() {
+  try {
+    const auto config = zek_config::cached_node_config();
+    return {config->ciphers_tls_1_3, config->ciphers_tls_1_2};
+  } catch (const Error& error) {
+    logging::error("the default ciphers are used: {}", error.message());
+    return {};
+  }
+}
+
+// The TLS library refuses keys and signatures that are too weak, and the daemon would not start with them again.
+void try_prepared() {
+  try {
+    http::TlsAcceptorSlot(kPreparedKeyFile, kPreparedCertificateFile, {}, configured_ciphers);
+  } catch (const Error& error) {
+    throw Error("the API daemon can't serve with this certificate - {}", chain(error));
+  }
+}
 
 sys::FileLockGuard lock_certificate() {
   return sys::open_file_locked("/etc/quorvex-fleet-console/auth/api.lck", std::chrono::seconds(10),
@@ -62,12 +84,18 @@ std::optional<std::string> read_search_domain() {
 
 }  // namespace
 
+std::shared_ptr<http::TlsAcceptorSlot> make_api_tls() {
+  return std::make_shared<http::TlsAcceptorSlot>(kCertificateKeyFile, kCertificateFile, kPreparedCertificateFile,
+                                                 configured_ciphers);
+}
+
 void write_api_certificate_files(const keys::CertificatePair& pair) {
   const auto lock = lock_certificate();
   finish_or_undo();
   try {
     prepare(kPreparedKeyFile, pair.private_key, "private key");
     prepare(kPreparedCertificateFile, pair.certificate, "file");
+    try_prepared();
     put_in_place(kPreparedKeyFile, kCertificateKeyFile);
   } catch (...) {
     drop_prepared();

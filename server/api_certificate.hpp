@@ -1,6 +1,7 @@
 // The certificate that the API daemon serves with.
 #pragma once
 #include "async/async.hpp"
+#include "http/tls.hpp"
 #include "keys/certificate.hpp"
 #include "keys/certificate_info.hpp"
 
@@ -9,11 +10,11 @@ namespace server {
 inline constexpr const char* kCertificateFile = "/etc/quorvex-fleet-console/auth/api.pem";
 inline constexpr const char* kCertificateKeyFile = "/etc/quorvex-fleet-console/auth/api.key";
 
-// Where a replacement was interrupted, the certificate that fits the key may still be here.
-inline constexpr const char* kPreparedCertificateFile = "/etc/quorvex-fleet-console/auth/api.pem.new";
+// Serves with this certificate and the configured ciphers.
+std::shared_ptr<http::TlsAcceptorSlot> make_api_tls();
 
-// Both files or none, also when the disk is full or the process dies. The daemon goes on with the old pair until it is
-// told to reload.
+// Both files or none, also when the disk is full or the process dies. Refuses a pair that the daemon couldn't serve
+// with. It goes on with the old one until it is told to reload.
 void write_api_certificate_files(const keys::CertificatePair& pair);
 
 // What a process that died has left half done.

@@ -12,7 +12,6 @@
 #include "server/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/users.hpp"
-#include "zek-config/node_config.hpp"
 
 namespace {
 
@@ -25,16 +24,6 @@ Async<http::Response> ask_privileged_daemon(http::Request request) {
 void refuse_other_users() {
   if (geteuid() != sys::lookup_api_user().uid || getegid() != sys::lookup_api_group())
     throw Error("api not running as api user or group (got uid {} gid {})", geteuid(), getegid());
-}
-
-http::TlsCiphers configured_ciphers() {
-  try {
-    const auto config = zek_config::cached_node_config();
-    return {config->ciphers_tls_1_3, config->ciphers_tls_1_2};
-  } catch (const Error& error) {
-    logging::error("the default ciphers are used: {}", error.message());
-    return {};
-  }
 }
 
 daemons::Service start() {
@@ -56,8 +45,7 @@ daemons::Service start() {
                      {"docs", "/usr/share/doc/quorvex-fleet-console/html"},
                      {"geojson", "/usr/share/quorvex-geojson-data"}};
 
-  auto tls = std::make_shared<http::TlsAcceptorSlot>(server::kCertificateKeyFile, server::kCertificateFile,
-                                                     server::kPreparedCertificateFile, configured_ciphers);
+  const auto tls = server::make_api_tls();
   commands.register_command("reload-certificate", [tls](const JsonValue*) {
     logging::info("reloading certificate");
     try {
