@@ -44,7 +44,10 @@ def repository(console):
 
 
 def end_of(client, task: str) -> str:
-    return wait_for(lambda: client.get(f"nodes/localhost/tasks/{task}/status").get("exitstatus"), 60)
+    task = f"nodes/localhost/tasks/{task}"
+    state = wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 60)
+    print(*(line["t"] for line in client.get(f"{task}/log")), sep="\n")  # pytest shows it where a test fails
+    return state
 
 
 def test_what_apt_lists_is_what_the_console_lists(client, repository):
