@@ -16,14 +16,14 @@ def private_system():
 
 
 @pytest.fixture(scope="module")
-def simulation():
+def simulation(private_system):
     """Makes simulated remotes; see tests/simulated."""
     with Simulation() as simulation:
         yield simulation
 
 
 @pytest.fixture(scope="module")
-def console():
+def console(private_system):
     """Both daemons, running, with an empty configuration at the start of each module."""
     clear()
     console = Console(tempfile.TemporaryFile())

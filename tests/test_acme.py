@@ -21,7 +21,7 @@ HELPER = Path("/usr/share/quorvex-acme/quorvex-acme")
 
 
 @pytest.fixture(scope="module")
-def authority():
+def authority(private_system):
     authority = Authority()
     yield authority
     authority.close()
