@@ -118,8 +118,7 @@ Async<void> fetch_remote_tasks(Remote remote, std::shared_ptr<const State> state
 }
 
 std::set<RemoteUpid> active_tasks() {
-  const ReadableTaskCache cache;
-  TaskArchiveIterator tasks(cache, true);
+  TaskArchiveIterator tasks(ReadableTaskCache(), true);
   std::set<RemoteUpid> active;
   while (auto task = tasks.next()) active.insert(std::move(task->upid));
   return active;

@@ -118,9 +118,16 @@ ReadableTaskCache::ReadableTaskCache(TaskCacheConfig configuration, sys::LockKin
 
 TaskArchiveIterator::TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only) try
     : journal_(active_only ? std::make_shared<Tasks>() : read_journal(cache)) {
-  if (!active_only) files_ = list_archive_files(cache.config.directory);
-  std::ranges::reverse(files_);
-  files_.push_back({cache.file("active"), start_});
+  auto files = active_only ? std::vector<ArchiveFile>() : list_archive_files(cache.config.directory);
+  files.push_back({cache.file("active"), end_});
+  for (const auto& [path, start] : files) {
+    try {
+      files_.try_emplace(start, path, "could not read task from archive file");
+    } catch (const Error& error) {
+      logging::error("could not create archive iterator while iteration over task archive files, skipping: {}",
+                     chain(error));
+    }
+  }
 } catch (const std::exception&) {
   throw with_context("failed to create task archive iterator");
 }
@@ -134,23 +141,15 @@ std::optional<TaskCacheItem> TaskArchiveIterator::next() {
 
 // What is in the journal or belongs to a newer archive comes from there.
 std::optional<TaskCacheItem> TaskArchiveIterator::next_archived() {
-  while (true) {
-    while (reader_) {
-      auto task = reader_->next();
-      if (!task) reader_.reset();
-      if (task && task->starttime < end_ && !contains(*journal_, *task)) return task;
-    }
-    if (files_.empty()) return std::nullopt;
-    const ArchiveFile file = std::move(files_.back());
-    files_.pop_back();
-    end_ = std::exchange(start_, file.starttime);
-    try {
-      reader_.emplace(file.path, "could not read task from archive file");
-    } catch (const Error& error) {
-      logging::error("could not create archive iterator while iteration over task archive files, skipping: {}",
-                     chain(error));
-    }
+  while (!files_.empty()) {
+    const auto newest = files_.begin();
+    auto task = newest->second.next();
+    if (task && task->starttime < end_ && !contains(*journal_, *task)) return task;
+    if (task) continue;
+    end_ = newest->first;
+    files_.erase(newest);
   }
+  return std::nullopt;
 }
 
 std::optional<std::int64_t> State::cutoff(const std::string& remote, const std::string& node) const {

@@ -43,7 +43,8 @@ class WritableTaskCache : public ReadableTaskCache {
       : ReadableTaskCache(std::move(configuration), sys::LockKind::kExclusive) {}
 };
 
-// The tasks from the newest on; without the ended ones on demand. The cache must outlive this.
+// The tasks as they are now, from the newest on; without the ended ones on demand. Whoever reads on need not keep the
+// cache locked: others replace its files, but what was opened here stays.
 class TaskArchiveIterator {
  public:
   TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only);
@@ -54,10 +55,9 @@ class TaskArchiveIterator {
 
   std::shared_ptr<const Tasks> journal_;
   std::size_t position_ = 0;
-  std::vector<ArchiveFile> files_;  // taken from the end
-  std::optional<TaskReader> reader_;
-  std::int64_t start_ = std::numeric_limits<std::int64_t>::max(), end_ = start_;  // of the archive that is read
-  std::optional<TaskCacheItem> archived_;                                         // read ahead
+  std::map<std::int64_t, TaskReader, std::greater<>> files_;  // by where they start; active tasks come first
+  std::int64_t end_ = std::numeric_limits<std::int64_t>::max();
+  std::optional<TaskCacheItem> archived_;  // read ahead
 };
 
 struct NodeState {

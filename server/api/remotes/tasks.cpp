@@ -84,8 +84,7 @@ std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironmen
     return known->second;
   };
   TaskPage page(selection);
-  const ReadableTaskCache cache;
-  TaskArchiveIterator tasks(cache, selection.running);
+  TaskArchiveIterator tasks(ReadableTaskCache(), selection.running);
   while (auto task = page.full() ? std::nullopt : tasks.next()) {
     const std::string& remote = task->upid.remote;
     if (!is_selected(remote)) continue;
