@@ -190,8 +190,7 @@ struct OfDatastore : OfRemote {
   }
 };
 
-// Nobody waits longer than this for a remote, and for none that doesn't answer.
-constexpr std::chrono::seconds kPatience{5};
+constexpr std::chrono::seconds kPatience{5};  // with a remote whose newest values are wanted
 
 Async<void> collect_first(std::string remote) {
   try {

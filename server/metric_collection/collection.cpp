@@ -56,7 +56,8 @@ struct Collection {
   State state;
   std::map<std::string, async::Latch> running;
   std::map<std::string, std::size_t> sizes;  // of the last batches
-  std::mutex file;
+  std::mutex file_mutex;                     // of the next one
+  std::string file;                          // what the state file holds
 };
 std::unique_ptr<Collection> collection;
 
@@ -69,17 +70,20 @@ State load_state() {
   return {};
 }
 
+// Every look at the last hour ends here, mostly without news.
 void save_state() {
-  const std::lock_guard file(collection->file);
+  const std::lock_guard alone(collection->file_mutex);
   std::string text;
   {
     const std::lock_guard lock(collection->mutex);
     text = json::to_indented_text(schema::to_value(collection->state));
   }
+  if (text == collection->file) return;
   try {
     sys::CreateOptions options = sys::get_api_create_options();
     options.mode.reset();
     sys::replace_file_atomically(kStateFile, text, options, true);
+    collection->file = std::move(text);
   } catch (const Error& error) {
     logging::error("could not update metric collection state: {}", chain(error));
   }
