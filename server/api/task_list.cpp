@@ -17,12 +17,11 @@ static bool passes(const TaskFilters& filters, const TaskListItem& task) {
   return !filters.statusfilter || std::ranges::find(*filters.statusfilter, state) != filters.statusfilter->end();
 }
 
-void TaskPage::add(TaskListItem task) {
-  if (!passes(filters_, task)) return;
-  if (skipped_ < filters_.start)
-    ++skipped_;
-  else
-    items.push_back(std::move(task));
+bool TaskPage::takes(const TaskListItem& task) {
+  if (!passes(filters_, task)) return false;
+  const bool is_before = skipped_ < filters_.start;
+  ++(is_before ? skipped_ : taken_);
+  return !is_before;
 }
 
 }  // namespace api

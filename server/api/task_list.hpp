@@ -41,14 +41,12 @@ class TaskPage {
  public:
   explicit TaskPage(TaskFilters filters) : filters_(std::move(filters)) {}
 
-  void add(TaskListItem task);
-  bool full() const { return filters_.limit > 0 && items.size() >= filters_.limit; }
-
-  std::vector<TaskListItem> items;
+  bool takes(const TaskListItem& task);  // is asked about one after the other
+  bool full() const { return filters_.limit > 0 && taken_ >= filters_.limit; }
 
  private:
   const TaskFilters filters_;
-  std::uint64_t skipped_ = 0;
+  std::uint64_t skipped_ = 0, taken_ = 0;
 };
 
 }  // namespace api

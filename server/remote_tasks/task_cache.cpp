@@ -116,11 +116,14 @@ ReadableTaskCache::ReadableTaskCache(TaskCacheConfig configuration, sys::LockKin
     : config(std::move(configuration)),
       lock_(sys::open_file_locked(file(".lock"), std::chrono::seconds(10), kind, config.options)) {}
 
-TaskArchiveIterator::TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only) try
+TaskArchiveIterator::TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only, std::int64_t since) try
     : journal_(active_only ? std::make_shared<Tasks>() : read_journal(cache)) {
   auto files = active_only ? std::vector<ArchiveFile>() : list_archive_files(cache.config.directory);
-  files.push_back({cache.file("active"), end_});
+  files.insert(files.begin(), {cache.file("active"), end_});
+  std::int64_t end = end_;
   for (const auto& [path, start] : files) {
+    if (end <= since) break;
+    end = start;
     try {
       files_.try_emplace(start, path, "could not read task from archive file");
     } catch (const Error& error) {

@@ -43,11 +43,11 @@ class WritableTaskCache : public ReadableTaskCache {
       : ReadableTaskCache(std::move(configuration), sys::LockKind::kExclusive) {}
 };
 
-// The tasks as they are now, from the newest on; without the ended ones on demand. Whoever reads on need not keep the
-// cache locked: others replace its files, but what was opened here stays.
+// The tasks as they are now, from the newest on; without the ended ones on demand, and without most that started before
+// `since`. Whoever reads on need not keep the cache locked: others replace its files, but what was opened here stays.
 class TaskArchiveIterator {
  public:
-  TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only);
+  TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only, std::int64_t since = INT64_MIN);
   std::optional<TaskCacheItem> next();
 
  private:

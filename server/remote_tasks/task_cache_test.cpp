@@ -30,9 +30,10 @@ class TaskCache : public ::testing::Test {
   void write(const std::string& file, std::string_view text) const {
     std::ofstream(config.directory / file, std::ios::app) << text;
   }
-  std::vector<TaskCacheItem> list(bool active_only = false) const {
-    const ReadableTaskCache cache(config);
-    TaskArchiveIterator iterator(cache, active_only);
+  std::vector<TaskCacheItem> list(std::int64_t since = 0) const {
+    return rest_of(TaskArchiveIterator(ReadableTaskCache(config), false, since));
+  }
+  static std::vector<TaskCacheItem> rest_of(TaskArchiveIterator&& iterator) {
     std::vector<TaskCacheItem> tasks;
     while (auto task = iterator.next()) tasks.push_back(std::move(*task));
     return tasks;
@@ -103,7 +104,9 @@ TEST_F(TaskCache, ArchivesMoveOnOnceADay) {
   EXPECT_TRUE(rotate_task_archives(WritableTaskCache(config), kStart));
   EXPECT_FALSE(rotate_task_archives(WritableTaskCache(config), kStart + kDay));
   std::int64_t now = kStart;
+  std::optional<TaskArchiveIterator> slow_reader;
   for (int day = 0; day < 9; ++day) {
+    if (day == 4) slow_reader.emplace(ReadableTaskCache(config), false);
     FetchedTasks fetched;
     fetched.add("r1", "node1", {task(std::to_string(day), now, now + 1)});
     add_tasks_to_cache(WritableTaskCache(config), std::move(fetched), {});
@@ -114,6 +117,8 @@ TEST_F(TaskCache, ArchivesMoveOnOnceADay) {
   for (std::size_t i = 0; i < 7; ++i) EXPECT_EQ(archives[i].compressed(), i >= 2);
   EXPECT_EQ(std::system(fmt::format("zstd -tq {}/*.zst", config.directory.native()).c_str()), 0);
   EXPECT_EQ(list().size(), 6u);
+  EXPECT_EQ(list(now - kDay - 1).size(), 1u);
+  EXPECT_EQ(rest_of(std::move(*slow_reader)).size(), 4u);  // what there was when he began
 }
 
 // Random tasks on simulated nodes, while every step of the console may die at any moment.

@@ -134,14 +134,16 @@ std::vector<TaskListItem> list_tasks(ListTasks filters, RpcEnvironment env) {
   Authid caller = caller_of(env);
   bool sees_all = CachedUserInfo::load()->lookup_privs_details(caller, kTasksPath).held & access_control::kSystemAudit;
   TaskPage page(filters);
+  std::vector<TaskListItem> list;
   daemons::TaskListIterator tasks(filters.running);
   while (auto entry = page.full() ? std::nullopt : tasks.next()) {
     if (filters.since && entry->state && entry->state->endtime < *filters.since) break;  // all others are older
-    if (sees_all || is_own_task(caller, entry->upid)) page.add(to_item(*entry));
+    if (!sees_all && !is_own_task(caller, entry->upid)) continue;
+    if (TaskListItem item = to_item(*entry); page.takes(item)) list.push_back(std::move(item));
   }
   // A full page says that more may follow.
-  env.set_result_attribute("total", filters.start + page.items.size() + (page.full() ? 1 : 0));
-  return std::move(page.items);
+  env.set_result_attribute("total", filters.start + list.size() + (page.full() ? 1 : 0));
+  return list;
 }
 
 Async<TaskStatus> get_task_status(TaskParameter parameters, RpcEnvironment env) {

@@ -75,7 +75,9 @@ TaskListItem to_item(const TaskCacheItem& task) {
   return item;
 }
 
-std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironment env) {
+// Calls `use` for one task after the other: there may be more than memory should hold.
+void each_remote_task(const SelectTasks& selection, const RpcEnvironment& env,
+                      const std::function<void(const std::string& remote, TaskListItem)>& use) {
   const server::Scope scope(env, selection.view);
   std::map<std::string, bool> selected;  // remotes, as their tasks come up
   const auto is_selected = [&](const std::string& remote) {
@@ -84,7 +86,7 @@ std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironmen
     return known->second;
   };
   TaskPage page(selection);
-  TaskArchiveIterator tasks(ReadableTaskCache(), selection.running);
+  TaskArchiveIterator tasks(ReadableTaskCache(), selection.running, selection.since.value_or(INT64_MIN));
   while (auto task = page.full() ? std::nullopt : tasks.next()) {
     const std::string& remote = task->upid.remote;
     if (!is_selected(remote)) continue;
@@ -92,12 +94,18 @@ std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironmen
       TaskListItem item = to_item(*task);
       // Views know the only node of a backup server by another name than its tasks do.
       const bool is_backup = task->upid.remote_type == zek::RemoteType::dqz;
-      if (scope.includes_node(remote, is_backup ? "localhost" : item.node)) page.add(std::move(item));
+      if (scope.includes_node(remote, is_backup ? "localhost" : item.node) && page.takes(item))
+        use(remote, std::move(item));
     } catch (const Error& error) {
       logging::error("could not parse UPID: {}", chain(error));
     }
   }
-  return std::move(page.items);
+}
+
+std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironment env) {
+  std::vector<TaskListItem> list;
+  each_remote_task(selection, env, [&](const auto&, TaskListItem task) { list.push_back(std::move(task)); });
+  return list;
 }
 
 void count(TaskCount& counts, zek::TaskStateType state) {
@@ -107,12 +115,12 @@ void count(TaskCount& counts, zek::TaskStateType state) {
 
 TaskStatistics get_remote_task_statistics(SelectTasks selection, RpcEnvironment env) {
   TaskStatistics statistics;
-  for (const TaskListItem& task : list_remote_tasks(std::move(selection), std::move(env))) {
-    if (!task.status) continue;
+  each_remote_task(selection, env, [&](const std::string& remote, const TaskListItem& task) {
+    if (!task.status) return;
     const auto state = zek::task_state_type_from_status(*task.status);
     count(statistics.by_type[task.worker_type], state);
-    count(statistics.by_remote[zek::RemoteUpid::parse(task.upid).remote], state);
-  }
+    count(statistics.by_remote[remote], state);
+  });
   return statistics;
 }
 
