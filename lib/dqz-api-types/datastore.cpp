@@ -1,39 +1,32 @@
 #include "dqz-api-types/datastore.hpp"
 
 #include "schema/formats.hpp"
+#include "schema/layout.hpp"
 #include "schema/parse.hpp"
 #include "sys/calendar.hpp"
 
 using namespace schema;
 using namespace dqz;
 
-// The structured texts in a datastore's configuration. They are passed on as they are: only the schema knows their
-// keys.
-
-template <std::size_t N>
-static constexpr Schema structured(std::string_view description, const SchemaPropertyEntry (&properties)[N],
-                                   std::string_view default_key = {}) {
-  return {ObjectSchema{.description = description, .properties = properties, .default_key = default_key}};
-}
+// The structured texts in a datastore's configuration, which are passed on as they are.
 
 static constexpr EnumValueEntry kNotifyWhen[] = {{"never", "Never send notification"},
                                                  {"always", "Send notifications for failed and successful jobs"},
                                                  {"error", "Send notifications for failed jobs only"}};
 static constexpr Schema kWhen{StringSchema{.description = "When do we send notifications", .format = kNotifyWhen}};
-static constexpr SchemaPropertyEntry kNotifyKeys[] = {
-    {"gc", true, &kWhen}, {"prune", true, &kWhen}, {"sync", true, &kWhen}, {"verify", true, &kWhen}};
-static constexpr Schema kNotify = structured("Datastore notify settings", kNotifyKeys);
+static constexpr Layout kNotify("", {{"gc", kWhen}, {"prune", kWhen}, {"sync", kWhen}, {"verify", kWhen}},
+                                "Datastore notify settings");
 
-static constexpr Schema kDelete{IntegerSchema{.description = "Threshold for DELETE requests."}};
-static constexpr Schema kGet{IntegerSchema{.description = "Threshold for GET requests."}};
-static constexpr Schema kHead{IntegerSchema{.description = "Threshold for HEAD requests."}};
-static constexpr Schema kPost{IntegerSchema{.description = "Threshold for POST requests."}};
-static constexpr Schema kPut{IntegerSchema{.description = "Threshold for PUT requests."}};
 static constexpr Schema kSize{ByteSize::text_form()};
-static constexpr SchemaPropertyEntry kThresholdKeys[] = {
-    {"s3-delete", true, &kDelete}, {"s3-download", true, &kSize}, {"s3-get", true, &kGet},    {"s3-head", true, &kHead},
-    {"s3-post", true, &kPost},     {"s3-put", true, &kPut},       {"s3-upload", true, &kSize}};
-static constexpr Schema kThresholds = structured("Request counter thresholds", kThresholdKeys);
+static constexpr Layout kThresholds("",
+                                    {{"s3-delete", {IntegerSchema{.description = "Threshold for DELETE requests."}}},
+                                     {"s3-download", kSize},
+                                     {"s3-get", {IntegerSchema{.description = "Threshold for GET requests."}}},
+                                     {"s3-head", {IntegerSchema{.description = "Threshold for HEAD requests."}}},
+                                     {"s3-post", {IntegerSchema{.description = "Threshold for POST requests."}}},
+                                     {"s3-put", {IntegerSchema{.description = "Threshold for PUT requests."}}},
+                                     {"s3-upload", kSize}},
+                                    "Request counter thresholds");
 
 static constexpr EnumValueEntry kMaintenanceKinds[] = {
     {"read-only", "Only read operations are allowed on the datastore."},
@@ -41,14 +34,14 @@ static constexpr EnumValueEntry kMaintenanceKinds[] = {
     {"delete", "The datastore is being deleted."},
     {"unmount", "The (removable) datastore is being unmounted."},
     {"s3-refresh", "The S3 cache store is being refreshed."}};
-static constexpr Schema kMaintenanceType{StringSchema{.description = "Maintenance type.", .format = kMaintenanceKinds}};
-static constexpr Schema kMaintenanceMessage{
-    StringSchema{.description = "Message describing the reason for the maintenance.",
-                 .max_length = 64,
-                 .format = &single_line_pattern}};
-static constexpr SchemaPropertyEntry kMaintenanceKeys[] = {{"message", true, &kMaintenanceMessage},
-                                                           {"type", false, &kMaintenanceType}};
-static constexpr Schema kMaintenance = structured("Maintenance mode", kMaintenanceKeys, "type");
+static constexpr Layout kMaintenance(
+    "type",
+    {{"message",
+      {StringSchema{.description = "Message describing the reason for the maintenance.",
+                    .max_length = 64,
+                    .format = &single_line_pattern}}},
+     {"type", {StringSchema{.description = "Maintenance type.", .format = kMaintenanceKinds}}, true}},
+    "Maintenance mode");
 
 static constexpr EnumValueEntry kChunkOrders[] = {{"none", "Iterate chunks in the index order"},
                                                   {"inode", "Iterate chunks in inode order"}};
@@ -60,30 +53,25 @@ static constexpr EnumValueEntry kSyncLevels[] = {
     {"filesystem",
      "The whole filesystem is synced once, when all data of a backup is written and before its task ends. A compromise "
      "between the other two."}};
-static constexpr Schema kChunkOrder{
-    StringSchema{.description = "The order to sort chunks by", .default_value = "inode", .format = kChunkOrders}};
-static constexpr Schema kReaders{
-    IntegerSchema{"The number of threads to use for reading chunks in verify job.", 1, 1, 32}};
-static constexpr Schema kWorkers{
-    IntegerSchema{"The number of threads to use for verifying chunks in verify job.", 4, 1, 32}};
-static constexpr Schema kCutoff{IntegerSchema{
-    "Cutoff (in minutes) for chunk cleanup atime check in garbage collection phase 2 (default 24h 5m)", 1445, 1, 2880}};
-static constexpr Schema kSafetyCheck{
-    BooleanSchema{"Check filesystem atime updates are honored during store creation and garbage collection", true}};
-static constexpr Schema kCacheCapacity{
-    IntegerSchema{"Garbage collection chunk digest cache capacity", 1048576, 0, 8388608}};
-static constexpr Schema kSyncLevel{
-    StringSchema{.description = "The level of syncing that is done when writing into a datastore.",
-                 .default_value = "filesystem",
-                 .format = kSyncLevels}};
-static constexpr SchemaPropertyEntry kTuningKeys[] = {{"chunk-order", true, &kChunkOrder},
-                                                      {"default-verification-readers", true, &kReaders},
-                                                      {"default-verification-workers", true, &kWorkers},
-                                                      {"gc-atime-cutoff", true, &kCutoff},
-                                                      {"gc-atime-safety-check", true, &kSafetyCheck},
-                                                      {"gc-cache-capacity", true, &kCacheCapacity},
-                                                      {"sync-level", true, &kSyncLevel}};
-static constexpr Schema kTuning = structured("Datastore tuning options", kTuningKeys);
+static constexpr Layout kTuning(
+    "",
+    {{"chunk-order",
+      {StringSchema{.description = "The order to sort chunks by", .default_value = "inode", .format = kChunkOrders}}},
+     {"default-verification-readers",
+      {IntegerSchema{"The number of threads to use for reading chunks in verify job.", 1, 1, 32}}},
+     {"default-verification-workers",
+      {IntegerSchema{"The number of threads to use for verifying chunks in verify job.", 4, 1, 32}}},
+     {"gc-atime-cutoff",
+      {IntegerSchema{"Cutoff (in minutes) for chunk cleanup atime check in garbage collection phase 2 (default 24h 5m)",
+                     1445, 1, 2880}}},
+     {"gc-atime-safety-check",
+      {BooleanSchema{"Check filesystem atime updates are honored during store creation and garbage collection", true}}},
+     {"gc-cache-capacity", {IntegerSchema{"Garbage collection chunk digest cache capacity", 1048576, 0, 8388608}}},
+     {"sync-level",
+      {StringSchema{.description = "The level of syncing that is done when writing into a datastore.",
+                    .default_value = "filesystem",
+                    .format = kSyncLevels}}}},
+    "Datastore tuning options");
 
 // The storage behind a datastore.
 
@@ -156,17 +144,18 @@ static constexpr Fields kDataStoreConfig{
         .named("verify-new"),
     field<&DataStoreConfig::notify_user>().named("notify-user"),
     field<&DataStoreConfig::notify>("Datastore notification setting, enum can be one of 'always', 'never', or 'error'.",
-                                    StringSchema{.format = PropertyStringFormat{&kNotify}}),
+                                    StringSchema{.format = PropertyStringFormat{&kNotify.schema}}),
     field<&DataStoreConfig::notification_mode>("Configure how notifications for this datastore should be sent.\n"
                                                "`legacy-sendmail` sends email notifications to the user configured\n"
                                                "in `notify-user` via the system's `sendmail` executable.\n"
                                                "`notification-system` emits matchable notification events to the\n"
                                                "notification system.")
         .named("notification-mode"),
-    field<&DataStoreConfig::tuning>("Datastore tuning options", StringSchema{.format = PropertyStringFormat{&kTuning}}),
+    field<&DataStoreConfig::tuning>("Datastore tuning options",
+                                    StringSchema{.format = PropertyStringFormat{&kTuning.schema}}),
     field<&DataStoreConfig::maintenance_mode>(
         "Maintenance mode, type is either 'offline' or 'read-only', message should be enclosed in \"",
-        StringSchema{.format = PropertyStringFormat{&kMaintenance}})
+        StringSchema{.format = PropertyStringFormat{&kMaintenance.schema}})
         .named("maintenance-mode"),
     field<&DataStoreConfig::backing_device>("The UUID of the filesystem partition for removable datastores.",
                                             StringSchema{.format = &uuid_pattern})
@@ -175,7 +164,7 @@ static constexpr Fields kDataStoreConfig{
         "Datastore backend config",
         StringSchema{.format = +[](std::string_view text) { parse_datastore_backend_config(text); }}),
     field<&DataStoreConfig::notification_thresholds>("Threshold values for notifications",
-                                                     StringSchema{.format = PropertyStringFormat{&kThresholds}})
+                                                     StringSchema{.format = PropertyStringFormat{&kThresholds.schema}})
         .named("notification-thresholds"),
     field<&DataStoreConfig::counter_reset_schedule>(
         "Reset notification threshold related counters at specified schedule.", kSchedule)

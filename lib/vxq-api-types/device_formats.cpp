@@ -1,24 +1,13 @@
 #include "vxq-api-types/device_formats.hpp"
 
-#include <algorithm>
-#include <array>
-
 #include "schema/enumeration.hpp"
+#include "schema/layout.hpp"
 #include "vxq-api-types/formats.hpp"
 
 using namespace schema;
 using namespace vxq;
 
 namespace {
-
-constexpr int kAll = -1;
-
-struct Key {
-  std::string_view name;
-  Schema schema;
-  bool required = false;
-  int kinds = kAll;  // where kinds of devices share a list: those that have the key
-};
 
 constexpr Schema flag(std::string_view description, bool otherwise = false) {
   return {BooleanSchema{description, otherwise}};
@@ -42,28 +31,6 @@ template <Literal... Words>
 constexpr Schema one_of(std::string_view description, std::optional<std::string_view> otherwise = {}) {
   return words(description, std::span<const EnumValueEntry>(kWords<Words...>), otherwise);
 }
-
-// The keys of one kind of text. It stays where it is made: the schema points into it.
-template <std::size_t N>
-struct Format {
-  std::array<Schema, N> values{};
-  std::array<SchemaPropertyEntry, N> keys{};
-  Schema schema;
-
-  constexpr Format(std::string_view default_key, const Key (&list)[N]) : Format(default_key, list, kAll) {}
-  constexpr Format(std::string_view default_key, const auto& list, int kinds, const KeyAliasInfo* alias = nullptr)
-      : schema{ObjectSchema{.properties = keys, .default_key = default_key, .key_alias_info = alias}} {
-    std::size_t count = 0;
-    for (const Key& key : list) {
-      if (!(key.kinds & kinds)) continue;
-      values[count] = key.schema;
-      keys[count] = {key.name, !key.required, &values[count]};
-      ++count;
-    }
-    std::ranges::sort(keys, {}, &SchemaPropertyEntry::name);
-  }
-  Format(const Format&) = delete;
-};
 
 constexpr auto kSize = words("The size, for information only.", &disk_size_pattern);
 constexpr auto kMapping = words("The cluster-wide mapping of the device.", &config_id_pattern);
@@ -121,25 +88,25 @@ constexpr Key kDisk[]{
 
 template <int Bus>
 constexpr std::size_t kKeysOfDisk = std::ranges::count_if(kDisk, [](const Key& key) { return key.kinds & Bus; });
-constexpr Format<kKeysOfDisk<kIde>> kIdeDisk("file", kDisk, kIde);
-constexpr Format<kKeysOfDisk<kSata>> kSataDisk("file", kDisk, kSata);
-constexpr Format<kKeysOfDisk<kScsi>> kScsiDisk("file", kDisk, kScsi);
-constexpr Format<kKeysOfDisk<kVirtio>> kVirtioDisk("file", kDisk, kVirtio);
+constexpr Layout<kKeysOfDisk<kIde>> kIdeDisk("file", kDisk, kIde);
+constexpr Layout<kKeysOfDisk<kSata>> kSataDisk("file", kDisk, kSata);
+constexpr Layout<kKeysOfDisk<kScsi>> kScsiDisk("file", kDisk, kScsi);
+constexpr Layout<kKeysOfDisk<kVirtio>> kVirtioDisk("file", kDisk, kVirtio);
 static_assert(kKeysOfDisk<kIde> == 39 && kKeysOfDisk<kSata> == 38 && kKeysOfDisk<kScsi> == 44 &&
               kKeysOfDisk<kVirtio> == 38);
 
-constexpr Format kEfiDisk("file", {{"efitype", one_of<"2m", "4m">("Size of the store of EFI variables.", "2m")},
+constexpr Layout kEfiDisk("file", {{"efitype", one_of<"2m", "4m">("Size of the store of EFI variables.", "2m")},
                                    {"file", words("The volume behind the disk.", verify_drive_file), true},
                                    {"format", kImageFormat},
                                    {"ms-cert",
                                     one_of<"2011", "2023", "2023w", "2023k">("Which certificates are known.", "2011")},
                                    {"pre-enrolled-keys", flag("Whether the disk came with keys for a secure start.")},
                                    {"size", kSize}});
-constexpr Format kTpmState("file", {{"file", words("The volume behind the disk.", verify_drive_file), true},
+constexpr Layout kTpmState("file", {{"file", words("The volume behind the disk.", verify_drive_file), true},
                                     {"format", one_of<"raw", "qcow2", "vmdk">("Format of the image.")},
                                     {"size", kSize},
                                     {"version", one_of<"v1.2", "v2.0">("Version of the interface.", "v1.2")}});
-constexpr Format kUnusedDisk("file", {{"file", words("The volume.", verify_volume_id), true}});
+constexpr Layout kUnusedDisk("file", {{"file", words("The volume.", verify_volume_id), true}});
 
 // Processors and memory.
 
@@ -255,7 +222,7 @@ constexpr EnumValueEntry kCpuModels[]{{"486"},
                                       {"Westmere"},
                                       {"Westmere-IBRS"}};
 
-constexpr Format kCpu("cputype",
+constexpr Layout kCpu("cputype",
                       {{"cputype", words("The emulated type; own ones begin with \"custom-\".", {}, "kvm64")},
                        {"flags", words("Further features, separated by semicolons: +FLAG or -FLAG.")},
                        {"guest-phys-bits", number("Bits of physical addresses that the guest uses.", 32, 64)},
@@ -264,23 +231,23 @@ constexpr Format kCpu("cputype",
                        {"level", number("Highest basic CPUID leaf.", 0, UINT32_MAX)},
                        {"phys-bits", words("Bits of physical addresses that the guest is told.", verify_phys_bits)},
                        {"reported-model", words("The model that the guest is told.", std::span(kCpuModels), "kvm64")}});
-constexpr Format kSev("type", {{"allow-smt", flag("Whether the host may run several threads a core.", true)},
+constexpr Layout kSev("type", {{"allow-smt", flag("Whether the host may run several threads a core.", true)},
                                {"kernel-hashes", flag("Whether the guest's kernel is measured.")},
                                {"no-debug", flag("Whether debugging is forbidden.")},
                                {"no-key-sharing", flag("Whether keys stay with this guest.")},
                                {"type", one_of<"std", "es", "snp">("Which encryption."), true}});
-constexpr Format kTdx("type", {{"attestation", flag("Whether the guest can prove its state.", true), true},
+constexpr Layout kTdx("type", {{"attestation", flag("Whether the guest can prove its state.", true), true},
                                {"type", one_of<"tdx">("Which protection."), true},
                                {"vsock-cid", number("Address of the service that signs.", 2, {}, 2)},
                                {"vsock-port", number("Port of the service that signs.", 0, {}, 4050)}});
-constexpr Format kMemory("current", {{"current", number("Memory in MiB.", 16, {}, 512), true}});
-constexpr Format kIvshmem("", {{"name", words("Name of the file; the guest's number by default.")},
+constexpr Layout kMemory("current", {{"current", number("Memory in MiB.", 16, {}, 512), true}});
+constexpr Layout kIvshmem("", {{"name", words("Name of the file; the guest's number by default.")},
                                {"size", number("Size in MB.", 1), true}});
-constexpr Format kNuma("", {{"cpus", words("The node's processors."), true},
+constexpr Layout kNuma("", {{"cpus", words("The node's processors."), true},
                             {"hostnodes", words("Nodes of the host to use.")},
                             {"memory", rate("Memory of the node.")},
                             {"policy", one_of<"preferred", "bind", "interleave">("How strictly they are used.")}});
-constexpr Format kMachine("type", {{"aw-bits", {NumberSchema{"Address width of the virtual IOMMU.", {}, 32, 64}}},
+constexpr Layout kMachine("type", {{"aw-bits", {NumberSchema{"Address width of the virtual IOMMU.", {}, 32, 64}}},
                                    {"enable-s3", flag("Whether the guest may suspend to memory.")},
                                    {"enable-s4", flag("Whether the guest may suspend to disk.")},
                                    {"type", words("The type of machine.", {}, {}, 40)},
@@ -292,27 +259,28 @@ constexpr std::string_view kNetModels[]{"e1000",  "e1000-82540em", "e1000-82544g
                                         "i82551", "i82557b",       "i82559er",      "ne2k_isa",      "ne2k_pci",
                                         "pcnet",  "rtl8139",       "virtio",        "vmxnet3"};
 constexpr KeyAliasInfo kModelIsKey{"model", kNetModels, "macaddr"};
-constexpr Key kNetKeys[]{
-    {"bridge", words("The bridge that the device is attached to.", &bridge_name_pattern)},
-    {"firewall", flag("Whether the firewall guards this device.")},
-    {"link_down", flag("Whether the cable is pulled.")},
-    {"macaddr", words("The MAC address.", &unicast_mac_pattern)},
-    {"model",
-     one_of<"e1000", "e1000-82540em", "e1000-82544gc", "e1000-82545em", "e1000e", "i82551", "i82557b", "i82559er",
-            "ne2k_isa", "ne2k_pci", "pcnet", "rtl8139", "virtio", "vmxnet3">("The emulated card."),
-     true},
-    {"mtu", number("Largest packet; 1 takes that of the bridge.", 1, 65520)},
-    {"queues", number("Number of queues.", 0, 64)},
-    {"rate", rate("Most megabytes a second.", 0)},
-    {"tag", number("The VLAN.", 1, 4094)},
-    {"trunks", words("VLANs that pass through.")}};
-constexpr Format<std::size(kNetKeys)> kNet("model", kNetKeys, kAll, &kModelIsKey);
+constexpr Layout kNet(
+    "model",
+    {{"bridge", words("The bridge that the device is attached to.", &bridge_name_pattern)},
+     {"firewall", flag("Whether the firewall guards this device.")},
+     {"link_down", flag("Whether the cable is pulled.")},
+     {"macaddr", words("The MAC address.", &unicast_mac_pattern)},
+     {"model",
+      one_of<"e1000", "e1000-82540em", "e1000-82544gc", "e1000-82545em", "e1000e", "i82551", "i82557b", "i82559er",
+             "ne2k_isa", "ne2k_pci", "pcnet", "rtl8139", "virtio", "vmxnet3">("The emulated card."),
+      true},
+     {"mtu", number("Largest packet; 1 takes that of the bridge.", 1, 65520)},
+     {"queues", number("Number of queues.", 0, 64)},
+     {"rate", rate("Most megabytes a second.", 0)},
+     {"tag", number("The VLAN.", 1, 4094)},
+     {"trunks", words("VLANs that pass through.")}},
+    {}, &kModelIsKey);
 
-constexpr Format kIpconfig("", {{"gw", words("Gateway for IPv4.", verify_ipv4)},
+constexpr Layout kIpconfig("", {{"gw", words("Gateway for IPv4.", verify_ipv4)},
                                 {"gw6", words("Gateway for IPv6.", verify_ipv6)},
                                 {"ip", words("IPv4 address with its prefix length.", verify_ipv4_config, "dhcp")},
                                 {"ip6", words("IPv6 address with its prefix length.", verify_ipv6_config, "dhcp")}});
-constexpr Format kHostpci("host", {{"device-id", words("The device number that the guest sees.")},
+constexpr Layout kHostpci("host", {{"device-id", words("The device number that the guest sees.")},
                                    {"driver", one_of<"vfio", "keep">("The host's driver for the device.", "vfio")},
                                    {"host", words("The device's address, or a list of its virtual functions.")},
                                    {"legacy-igd", flag("Whether it is passed as the only graphics card.")},
@@ -325,49 +293,49 @@ constexpr Format kHostpci("host", {{"device-id", words("The device number that t
                                    {"sub-vendor-id", words("The subsystem's vendor number that the guest sees.")},
                                    {"vendor-id", words("The vendor number that the guest sees.")},
                                    {"x-vga", flag("Whether the device serves as a VGA card.")}});
-constexpr Format kUsb("host", {{"host", words("BUS-PORT, VENDOR:PRODUCT or \"spice\".")},
+constexpr Layout kUsb("host", {{"host", words("BUS-PORT, VENDOR:PRODUCT or \"spice\".")},
                                {"mapping", kMapping},
                                {"usb3", flag("Whether it is a USB 3 device.")}});
-constexpr Format kVirtiofs(
+constexpr Layout kVirtiofs(
     "dirid", {{"cache", one_of<"auto", "always", "metadata", "never">("What the guest may keep.", "auto")},
               {"direct-io", flag("Whether direct input and output are honoured.")},
               {"dirid", words("The mapped directory, which is also the tag to mount.", &config_id_pattern), true},
               {"expose-acl", flag("Whether access control lists are passed on.")},
               {"expose-xattr", flag("Whether extended attributes are passed on.")}});
-constexpr Format kVga("type",
+constexpr Layout kVga("type",
                       {{"clipboard", one_of<"vnc">("Another clipboard than that of the display.")},
                        {"memory", number("Memory in MiB.", 4, 512)},
                        {"type",
                         one_of<"cirrus", "qxl", "qxl2", "qxl3", "qxl4", "none", "serial0", "serial1", "serial2",
                                "serial3", "std", "virtio", "virtio-gl", "vmware">("The type of display.", "std")}});
-constexpr Format kAudio("", {{"device", one_of<"ich9-intel-hda", "intel-hda", "AC97">("The emulated card."), true},
+constexpr Layout kAudio("", {{"device", one_of<"ich9-intel-hda", "intel-hda", "AC97">("The emulated card."), true},
                              {"driver", one_of<"spice", "none">("Where the sound goes.", "spice")}});
-constexpr Format kRng("source",
+constexpr Layout kRng("source",
                       {{"max_bytes", number("Most bytes a period; 0 is no limit.", {}, {}, 1024)},
                        {"period", number("Length of a period in milliseconds.", {}, {}, 1000)},
                        {"source", one_of<"/dev/urandom", "/dev/random", "/dev/hwrng">("Where the host takes them."),
                         true}});
-constexpr Format kWatchdog(
+constexpr Layout kWatchdog(
     "model",
     {{"action", one_of<"reset", "shutdown", "poweroff", "pause", "debug", "none">("What happens when it barks.")},
      {"model", one_of<"i6300esb", "ib700">("The emulated card.", "i6300esb")}});
 
 // Start, and what the guest is told.
 
-constexpr Format kAgent("enabled",
+constexpr Layout kAgent("enabled",
                         {{"enabled", flag("Whether the guest's agent is spoken to."), true},
                          {"freeze-fs", flag("Whether file systems are frozen for snapshots and backups.", true)},
                          {"fstrim_cloned_disks", flag("Whether disks are trimmed after a move or migration.")},
                          {"type", one_of<"virtio", "isa">("The way to the agent.", "virtio")}});
-constexpr Format kBoot("legacy", {{"legacy", words("Letters of the devices to start from. Deprecated.", {}, "cdn")},
+constexpr Layout kBoot("legacy", {{"legacy", words("Letters of the devices to start from. Deprecated.", {}, "cdn")},
                                   {"order", words("The devices to start from, separated by semicolons.")}});
-constexpr Format kCicustom("", {{"meta", words("A file with the instance's data.", verify_volume_id)},
+constexpr Layout kCicustom("", {{"meta", words("A file with the instance's data.", verify_volume_id)},
                                 {"network", words("A file with the network's settings.", verify_volume_id)},
                                 {"user", words("A file with the user's data.", verify_volume_id)},
                                 {"vendor", words("A file with the vendor's data.", verify_volume_id)}});
-constexpr Format kMeta("", {{"creation-qemu", words("Version of the program that made the guest.")},
+constexpr Layout kMeta("", {{"creation-qemu", words("Version of the program that made the guest.")},
                             {"ctime", number("When the guest was made.", 0)}});
-constexpr Format kSmbios("", {{"base64", flag("Whether the other values are in base64.")},
+constexpr Layout kSmbios("", {{"base64", flag("Whether the other values are in base64.")},
                               {"family", words("The family.")},
                               {"manufacturer", words("The manufacturer.")},
                               {"product", words("The product.")},
@@ -375,7 +343,7 @@ constexpr Format kSmbios("", {{"base64", flag("Whether the other values are in b
                               {"sku", words("The stock number.")},
                               {"uuid", words("The UUID.")},
                               {"version", words("The version.")}});
-constexpr Format kSpice("",
+constexpr Layout kSpice("",
                         {{"foldersharing", flag("Whether folders can be shared.")},
                          {"videostreaming", one_of<"off", "all", "filter">("Which videos are compressed.", "off")}});
 
@@ -395,22 +363,22 @@ constexpr Key kVolume[]{
     {"shared", flag("Whether all nodes have what is mounted, although it is no volume.")},
     {"size", words("Volume size (read only value).", &disk_size_pattern)},
     {"volume", words("Volume, device or directory to mount into the container.", verify_mount_point_path), true}};
-constexpr Format<std::size(kVolume) - 3> kRoot("volume", kVolume, kRootDirectory);
-constexpr Format<std::size(kVolume)> kMount("volume", kVolume, kMountPoint);
-constexpr Format kUnusedVolume("volume",
+constexpr Layout<std::size(kVolume) - 3> kRoot("volume", kVolume, kRootDirectory);
+constexpr Layout<std::size(kVolume)> kMount("volume", kVolume, kMountPoint);
+constexpr Layout kUnusedVolume("volume",
                                {{"volume", words("The volume that is not used currently.", verify_volume_id), true}});
-constexpr Format kDevice("path", {{"deny-write", flag("Deny the container to write to the device")},
+constexpr Layout kDevice("path", {{"deny-write", flag("Deny the container to write to the device")},
                                   {"gid", number("Group ID to be assigned to the device node", 0)},
                                   {"mode", words("Access mode to be set on the device node")},
                                   {"path", words("Device to pass through to the container", verify_device_string)},
                                   {"uid", number("User ID to be assigned to the device node", 0)}});
-constexpr Format kFeatures("", {{"force_rw_sys", flag("Whether an unprivileged container may write to all of /sys.")},
+constexpr Layout kFeatures("", {{"force_rw_sys", flag("Whether an unprivileged container may write to all of /sys.")},
                                 {"fuse", flag("Whether the container may use file systems in user space.")},
                                 {"keyctl", flag("Whether an unprivileged container may call keyctl().")},
                                 {"mknod", flag("Whether an unprivileged container may make some device nodes.")},
                                 {"mount", words("Types of file systems that may be mounted.")},
                                 {"nesting", flag("Allow nesting")}});
-constexpr Format kInterface("", {{"bridge", words("Bridge to attach the network device to.")},
+constexpr Layout kInterface("", {{"bridge", words("Bridge to attach the network device to.")},
                                  {"firewall", flag("Controls whether this interface's firewall rules should be used.")},
                                  {"gw", words("Default gateway for IPv4 traffic.", verify_ipv4)},
                                  {"gw6", words("Default gateway for IPv6 traffic.", verify_ipv6)},
