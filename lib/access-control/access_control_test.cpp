@@ -160,7 +160,10 @@ TEST_F(Secrets, AreRightOrWrongAtOnceAfterAChange) {
     secrets.set("a", "2");
     EXPECT_EQ(verify("1"), "invalid credentials");
     EXPECT_EQ(verify("2"), "no error");
+    EXPECT_EQ(secrets.remembers("a", "2"), kind == SecretKind::kRandom);
+    EXPECT_FALSE(secrets.remembers("a", "1"));
     secrets.remove("a");
+    EXPECT_FALSE(secrets.remembers("a", "2"));
     EXPECT_EQ(verify("2"), "no such token");
   }
 }

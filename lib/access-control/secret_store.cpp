@@ -22,6 +22,18 @@ Hashes parse(std::string_view path, std::string_view text) {
 std::string write(std::string_view, const Hashes& hashes) { return schema::write_json(hashes); }
 std::string write_indented(std::string_view, const Hashes& hashes) { return json::to_indented_text(hashes); }
 
+// Null for an owner without a secret.
+const std::string* find_hash(const Hashes& hashes, const std::string& owner) {
+  const auto stored = hashes.find(owner);
+  return stored == hashes.end() ? nullptr : stored->second.get_ptr<const std::string*>();
+}
+
+// Bound to this process's own random bytes, so that it is of no use elsewhere.
+std::string digest_of(std::string_view secret, std::string_view hash) {
+  static const std::string salt = sys::random_byte_vec(32);
+  return sys::sha256(fmt::format("{}{}\n{}", salt, hash, secret));
+}
+
 }  // namespace
 
 SecretStore::SecretStore(SecretKind kind, const char* path, const char* lock_path, Preset preset, Preset lock_preset,
@@ -40,31 +52,39 @@ void SecretStore::remove(const std::string& owner) {
 }
 
 void SecretStore::verify(const std::string& owner, std::string_view secret) {
-  auto hashes = cache_.get(file_.path, [&] { return file_.read().value; });
-  auto stored = hashes->find(owner);
-  if (stored == hashes->end() || !stored->second.is_string()) {
+  if (kind_ == SecretKind::kRandom && remembers(owner, secret)) return;
+  const auto known = hashes();
+  const std::string* hash = find_hash(*known, owner);
+  if (!hash) {
     sys::hash_password_yescrypt(secret);  // takes as long as for those who have one
     throw Error("{}", unknown_);
   }
-  const auto& hash = stored->second.get_ref<const std::string&>();
-  if (kind_ == SecretKind::kRandom) return verify_random(secret, hash);
-  sys::verify_crypt_password(secret, hash);
-  if (!hash.starts_with("$y$")) renew_hash(owner, secret, hash);
+  sys::verify_crypt_password(secret, *hash);
+  if (kind_ == SecretKind::kRandom)
+    remember(secret, *hash);
+  else if (!hash->starts_with("$y$"))
+    renew_hash(owner, secret, *hash);
 }
 
-void SecretStore::verify_random(std::string_view secret, const std::string& hash) {
-  // The key in memory is bound to this process's own random bytes, so that it is of no use elsewhere.
-  static const std::string salt = sys::random_byte_vec(32);
-  std::string digest = sys::sha256(fmt::format("{}{}\n{}", salt, hash, secret));
-  {
-    std::lock_guard lock(mutex_);
-    auto known = verified_.find(hash);
-    if (known != verified_.end() && sys::equal_secrets(known->second, digest)) return;
-  }
-  sys::verify_crypt_password(secret, hash);
+bool SecretStore::remembers(const std::string& owner, std::string_view secret) {
+  const auto known = hashes();
+  const std::string* hash = find_hash(*known, owner);
+  if (!hash) return false;
+  const std::string digest = digest_of(secret, *hash);
+  std::lock_guard lock(mutex_);
+  const auto verified = verified_.find(*hash);
+  return verified != verified_.end() && sys::equal_secrets(verified->second, digest);
+}
+
+void SecretStore::remember(std::string_view secret, const std::string& hash) {
+  std::string digest = digest_of(secret, hash);
   std::lock_guard lock(mutex_);
   if (verified_.size() > 10'000) verified_.clear();
   verified_.insert_or_assign(hash, std::move(digest));
+}
+
+std::shared_ptr<const Hashes> SecretStore::hashes() {
+  return cache_.get(file_.path, [&] { return file_.read().value; });
 }
 
 // A password that was changed meanwhile stays as it is.

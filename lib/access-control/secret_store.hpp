@@ -25,8 +25,12 @@ class SecretStore {
   // Throws what is wrong.
   void verify(const std::string& owner, std::string_view secret);
 
+  // Whether this random secret was verified before and is still the stored one. That needs no hashing.
+  bool remembers(const std::string& owner, std::string_view secret);
+
  private:
-  void verify_random(std::string_view secret, const std::string& hash);
+  std::shared_ptr<const Hashes> hashes();
+  void remember(std::string_view secret, const std::string& hash);
   void renew_hash(const std::string& owner, std::string_view secret, const std::string& hash);
 
   const SecretKind kind_;

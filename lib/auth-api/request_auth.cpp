@@ -105,8 +105,10 @@ Async<std::optional<rest_server::Caller>> check_request_auth(const http::Request
   if (!token) co_return std::nullopt;
   TokenHeader header = parse_token(*token, *users);
   std::string id = header.id.to_string();
-  co_await async::checking_password(
-      [id, secret = std::move(header.secret)] { access_control::token_secrets().verify(id, secret); });
+  // Those who have called before don't wait behind a flood of wrong passwords.
+  if (!access_control::token_secrets().remembers(id, header.secret))
+    co_await async::checking_password(
+        [id, secret = std::move(header.secret)] { access_control::token_secrets().verify(id, secret); });
   co_return rest_server::Caller{std::move(id), std::move(users)};
 }
 
