@@ -4,6 +4,8 @@
 #include <atomic>
 #include <csignal>
 #include <gtest/gtest.h>
+#include <mutex>
+#include <numeric>
 #include <thread>
 
 #include "async/semaphore.hpp"
@@ -172,6 +174,31 @@ TEST(Async, GivenUpBlockingWorkRunsToItsEnd) {
     caller_left.notify_all();
   }(given_up, ended));
   EXPECT_TRUE(ended);
+}
+
+Async<void> check_passwords(std::vector<int>& order) {
+  std::atomic<bool> all_wait = false;
+  std::mutex mutex;
+  std::vector<Async<void>> checks;
+  for (int i = 0; i < 100; ++i) {
+    checks.push_back(async::checking_password([&, i] {
+      all_wait.wait(false);
+      std::lock_guard lock(mutex);
+      order.push_back(i);
+    }));
+  }
+  checks.push_back([](std::atomic<bool>& flag) -> Async<void> {
+    co_await async::sleep(20ms);
+    flag = true;
+    flag.notify_all();
+  }(all_wait));
+  co_await async::all(std::move(checks));
+}
+TEST(Async, ANewPasswordIsCheckedBeforeThoseThatWait) {
+  std::vector<int> order;
+  async::run(check_passwords(order));
+  const auto middle = order.begin() + 50;
+  EXPECT_GT(std::reduce(order.begin(), middle), std::reduce(middle, order.end()));
 }
 
 Async<void> wait_and_count(async::Latch latch, std::atomic<int>& count) {

@@ -11,10 +11,12 @@
 
 namespace async {
 
+enum class Next { kOldest, kNewest };  // of the jobs that wait for a thread
+
 // Threads that run jobs, started as they are needed up to a limit.
 class ThreadPool {
  public:
-  explicit ThreadPool(std::size_t most_threads) : most_threads_(most_threads) {}
+  explicit ThreadPool(std::size_t most_threads, Next next = Next::kOldest) : most_threads_(most_threads), next_(next) {}
 
   void post(std::move_only_function<void()> job);
   void finish();  // runs what was posted, then ends the threads
@@ -23,6 +25,7 @@ class ThreadPool {
   void work();
 
   const std::size_t most_threads_;
+  const Next next_;
   std::mutex mutex_;
   std::condition_variable changed_;
   std::deque<std::move_only_function<void()>> jobs_;

@@ -21,8 +21,9 @@ void ThreadPool::work() {
     --idle_;
     if (jobs_.empty()) return;
     {
-      auto job = std::move(jobs_.front());
-      jobs_.pop_front();
+      const bool newest = next_ == Next::kNewest;
+      auto job = std::move(newest ? jobs_.back() : jobs_.front());
+      newest ? jobs_.pop_back() : jobs_.pop_front();
       lock.unlock();
       job();
     }
@@ -46,9 +47,10 @@ void ThreadPool::finish() {
 // Never destroyed: a thread of the program may still post while it exits.
 static std::array<ThreadPool, 4>& pools() {
   static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
-  static auto& all =
-      *new std::array<ThreadPool, 4>{ThreadPool(256), ThreadPool(processors),
-                                     ThreadPool(std::clamp<std::size_t>(processors / 2, 1, 8)), ThreadPool(64)};
+  // Whoever sends thousands of passwords waits for them himself: the next login comes first.
+  static auto& all = *new std::array<ThreadPool, 4>{
+      ThreadPool(256), ThreadPool(processors), ThreadPool(std::clamp<std::size_t>(processors / 2, 1, 8), Next::kNewest),
+      ThreadPool(64)};
   return all;
 }
 
