@@ -66,6 +66,14 @@ def test_others_are_served_beside_a_crowd(console, crowd):
         assert time.monotonic() - start < 2
 
 
+def test_silent_connections_give_way_to_newcomers(console, crowd):
+    silent = [crowd(tls=False) for _ in range(1100)]
+    newcomer = console.client(None)
+    newcomer.get("ping")
+    newcomer.close()
+    assert silent[0].recv(1) == b""
+
+
 def test_idle_connections_give_way_when_descriptors_run_short(console, crowd):
     def limit_descriptors(most: int) -> None:
         run("setpriv", "--reuid", "www-data", "--regid", "www-data", "--clear-groups", "prlimit", "--pid",

@@ -3,6 +3,8 @@
 #include <array>
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/use_awaitable.hpp>
+#include <map>
+#include <mutex>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/resource.h>
@@ -54,12 +56,16 @@ SocketAddress address_of(const sockaddr_storage& storage) {
   return {ip::address_v4(), 807};  // a unix socket has no address; logs show this one for it
 }
 
-// Idle connections give way before the daemon runs out of descriptors, of which its own work needs some, too. The
-// system always gives out the lowest free number.
-bool runs_short_of_descriptors(int latest) {
+std::size_t most_descriptors() {
   rlimit limit{};
   getrlimit(RLIMIT_NOFILE, &limit);
-  return static_cast<rlim_t>(latest) >= limit.rlim_cur - std::min<rlim_t>(limit.rlim_cur / 4, 1024);
+  return limit.rlim_cur;
+}
+
+// Idle connections give way before the daemon runs out of descriptors, of which its own work needs some, too. The
+// system always gives out the lowest free number.
+bool runs_short_of_descriptors(int latest, std::size_t most) {
+  return static_cast<std::size_t>(latest) >= most - std::min<std::size_t>(most / 4, 1024);
 }
 
 struct Accepted {
@@ -88,6 +94,48 @@ std::optional<Accepted> accept_connection(int listener, const AcceptorSettings& 
   }
   return accepted;
 }
+
+// Connections between accept and the end of their TLS handshake. Where there are too many, the one that has been silent
+// for the longest time gives way to the newcomer: thousands that never say a word lock nobody out.
+class Pending {
+ public:
+  // The place must be given back before the socket is closed, or the next one with its number could be rejected.
+  static std::shared_ptr<void> take_place(std::shared_ptr<Pending> all, Accepted& accepted, std::size_t most) {
+    struct Place {
+      std::shared_ptr<Pending> all;
+      std::uint64_t number;
+      ~Place() { all->leave(number); }
+    };
+    return std::make_shared<Place>(all, all->enter({accepted.handle.native_handle(), accepted.peer}, most));
+  }
+
+ private:
+  struct Client {
+    int descriptor;
+    SocketAddress peer;
+  };
+
+  std::uint64_t enter(Client client, std::size_t most) {
+    std::lock_guard lock(mutex_);
+    while (!clients_.empty() && clients_.size() >= most) {
+      const auto oldest = clients_.begin();
+      logging::error("[{}] connection rejected - too many open connections", oldest->second.peer.text());
+      ::shutdown(oldest->second.descriptor, SHUT_RDWR);
+      clients_.erase(oldest);
+    }
+    clients_.emplace(++latest_, std::move(client));
+    return latest_;
+  }
+
+  void leave(std::uint64_t number) {
+    std::lock_guard lock(mutex_);
+    clients_.erase(number);
+  }
+
+  std::mutex mutex_;
+  std::map<std::uint64_t, Client> clients_;  // in the order of their arrival
+  std::uint64_t latest_ = 0;
+};
 
 // Looks at the first bytes without taking them: whoever serves the connection reads them again.
 Async<bool> starts_tls(Socket& socket) {
@@ -133,10 +181,10 @@ Async<bool> start_tls(const Server& server, Socket& socket) {
   co_return true;
 }
 
-// `pending` is held by connections that can't be served yet.
-Async<void> serve_connection(Shared server, Accepted accepted, std::shared_ptr<void> pending) {
+Async<void> serve_connection(Shared server, Accepted accepted, std::shared_ptr<void> place) {
   static const Service redirect = redirect_to_https;
   const auto socket = std::make_shared<Socket>(std::move(accepted.handle));
+  auto pending = std::move(place);
   const Service* service = &server->service;
   try {
     if (server->tls && !co_await start_tls(*server, *socket)) service = &redirect;
@@ -160,7 +208,7 @@ Async<void> wait_for_connection(asio::posix::stream_descriptor& listening) {
 Async<void> accept_connections(int listener, Shared server) {
   constexpr int kAtOnce = 64;  // then the loop's own connections have their turn
   const AcceptorSettings& settings = server->settings;
-  const auto pending = std::make_shared<int>();
+  const auto pending = std::make_shared<Pending>();
   asio::posix::stream_descriptor listening(co_await asio::this_coro::executor, listener);
   listening.native_non_blocking(true);
   while (!server->shutdown.is_set()) {
@@ -170,15 +218,13 @@ Async<void> accept_connections(int listener, Shared server) {
       for (int i = 0; i < kAtOnce && !server->shutdown.is_set(); ++i) {
         auto accepted = accept_connection(listener, settings);
         if (!accepted) break;
-        if (runs_short_of_descriptors(accepted->handle.native_handle()))
+        const std::size_t descriptors = most_descriptors();
+        if (runs_short_of_descriptors(accepted->handle.native_handle(), descriptors))
           Socket::end_longest_idle(accepted->handle.get_executor());
-        std::shared_ptr<void> share = pending;
-        if (share.use_count() > settings.pending_limit) {
-          logging::error("[{}] connection rejected - too many open connections", accepted->peer.text());
-        } else {
-          const async::Loop loop = accepted->handle.get_executor();
-          async::spawn(loop, serve_connection(server, std::move(*accepted), std::move(share)));
-        }
+        const std::size_t most_pending = std::min(settings.pending_limit - 1, descriptors / 4);
+        auto place = Pending::take_place(pending, *accepted, most_pending);
+        const async::Loop loop = accepted->handle.get_executor();
+        async::spawn(loop, serve_connection(server, std::move(*accepted), std::move(place)));
       }
     } catch (const std::exception& error) {
       logging::error("couldn't set up TCP socket: {}", error.what());

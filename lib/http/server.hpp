@@ -15,7 +15,7 @@ namespace http {
 using Service = std::function<Async<Response>(Request)>;
 
 struct AcceptorSettings {
-  long pending_limit = 1024;                 // one more than may be between accept and the end of the TLS handshake
+  std::size_t pending_limit = 1024;          // one more than may be between accept and the end of the TLS handshake
   std::chrono::seconds keepalive_idle{120};  // before the first TCP keep-alive probe
   bool debug = false;                        // also logs failed handshakes
   async::Latch port_free = {};               // set after the shutdown, as soon as others may listen there
