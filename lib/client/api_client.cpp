@@ -11,7 +11,7 @@
 namespace client {
 namespace {
 
-constexpr std::size_t kMostAnswer = 256 << 20;
+constexpr std::size_t kMostAnswer = 256 << 20, kMostExplanation = 1 << 20;
 
 std::string url_of(const RemoteKind& kind, const std::string& host) {
   const http::Authority address = http::parse_authority(host);
@@ -35,15 +35,13 @@ ClientError transport_error() {
   return ClientError(ClientError::Client, message_of(error));  // a cause would hand its HTTP status on to our callers
 }
 
-Async<std::string> read_body(http::Body body) {
-  std::optional<std::string> all;
+// Nothing where it is longer.
+Async<std::optional<std::string>> read_body(http::Body body, std::size_t most) {
   try {
-    all = co_await body.read_all(kMostAnswer);
+    co_return co_await body.read_all(most);
   } catch (const std::exception&) {
     throw transport_error();
   }
-  if (!all) throw ClientError(ClientError::BadApi, "api returned unexpected data - the answer is longer than 256 MiB");
-  co_return std::move(*all);
 }
 
 // A refusal explains itself in the envelope's message, or in its whole body.
@@ -87,8 +85,9 @@ Async<http::Response> ApiClient::send(http::Request request) {
   }
   if (response->status == 401) throw ClientError(ClientError::Unauthorized, "unauthorized");
   if (response->status < 200 || response->status > 299)
-    throw ClientError::api(response->status,
-                           explanation(response->status, co_await read_body(std::move(response->body))));
+    throw ClientError::api(
+        response->status,
+        explanation(response->status, (co_await read_body(std::move(response->body), kMostExplanation)).value_or("")));
   co_return std::move(*response);
 }
 
@@ -103,7 +102,9 @@ Async<CollectedResponse> ApiClient::collect(http::Request request) {
     if (!type) throw ClientError(ClientError::BadApi, "bad Content-Type header");
     collected.content_type = *type;
   }
-  collected.body = co_await read_body(std::move(response.body));
+  auto body = co_await read_body(std::move(response.body), kMostAnswer);
+  if (!body) throw ClientError(ClientError::BadApi, "api returned unexpected data - the answer is longer than 256 MiB");
+  collected.body = std::move(*body);
   co_return collected;
 }
 

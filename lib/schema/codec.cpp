@@ -120,9 +120,11 @@ void read_number(Reader& in, const Token& token, double& value) {
 
 std::size_t room_for_more(std::size_t size, std::size_t element_size, std::size_t text_read, std::size_t text_left) {
   constexpr std::size_t kTelling = 64, kMostBytes = 16 << 20;  // what follows may be something else entirely
+  constexpr std::size_t kLongest = 256 << 20;                  // of small elements a short text makes a huge list
+  if (size >= kLongest / element_size) throw Error("a list takes more than 256 MiB of memory");
   if (size < kTelling || text_read == 0) return 4 * size;
   const std::size_t expected = size + size * text_left / text_read * 17 / 16 + 1;
-  return std::min(expected, std::max(4 * size, kMostBytes / element_size));
+  return std::min({expected, std::max(4 * size, kMostBytes / element_size), kLongest / element_size});
 }
 
 template <class T>
