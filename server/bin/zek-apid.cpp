@@ -28,8 +28,8 @@ void refuse_other_users() {
 
 daemons::Service start() {
   refuse_other_users();
-  for (const char* own :
-       {"/etc/quorvex-fleet-console", "/var/lib/quorvex-fleet-console", "/var/cache/quorvex-fleet-console"})
+  for (const char* own : {"/etc/quorvex-fleet-console", "/var/lib/quorvex-fleet-console",
+                          "/var/cache/quorvex-fleet-console", "/run/quorvex-fleet-console/api-cache"})
     sys::remove_abandoned_files(own);
   auth_api::init_auth(false);
   server::metric_collection::init_rrd_cache();
