@@ -180,7 +180,7 @@ def test_a_flood_of_wrong_logins_holds_up_nobody_else(console, users):
     ready = Barrier(attempts + 1)
 
     def fail(number: int) -> int:
-        client = console.client(None)
+        client = console.client(None, timeout=120)  # all of them share a few threads
         client.request("GET", "ping")
         ready.wait(60)
         user = ("ghost@pam", "anna@pam", "ben@zek", "nobody@zek")[number % 4]
