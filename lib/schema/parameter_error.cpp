@@ -4,6 +4,11 @@
 
 namespace schema {
 
+ParameterError::ParameterError(std::string name, std::string message) : ParameterError() {
+  push_error(std::move(name), std::move(message));
+  describe_problems();
+}
+
 void ParameterError::push_error(std::string name, std::string message) {
   problems_.push_back({std::move(name), std::move(message)});
 }
@@ -19,6 +24,11 @@ void ParameterError::add_errors_with_prefix(std::string_view prefix, const Error
 
 void ParameterError::throw_if_any() {
   if (problems_.empty()) return;
+  describe_problems();
+  throw *this;
+}
+
+void ParameterError::describe_problems() {
   std::string text = problems_.size() == 1 ? "parameter verification failed - " : "parameter verification failed:\n- ";
   std::string_view separator;
   for (const Problem& problem : problems_) {
@@ -26,7 +36,6 @@ void ParameterError::throw_if_any() {
     separator = "\n- ";
   }
   set_message(std::string(text::trim(text)));
-  throw *this;
 }
 
 }  // namespace schema

@@ -16,6 +16,7 @@ class ParameterError : public Error {
   };
 
   ParameterError() : Error(std::string()) {}
+  ParameterError(std::string name, std::string message);  // complete, with one problem
 
   void push_error(std::string name, std::string message);
   // Problems of a nested value go under "PREFIX/name"; any other error goes under the prefix itself.
@@ -27,6 +28,8 @@ class ParameterError : public Error {
   void throw_if_any();
 
  private:
+  void describe_problems();
+
   std::vector<Problem> problems_;
 };
 

@@ -66,12 +66,6 @@ struct EntryUpdate : EntryRemoval<E> {
   }
 };
 
-[[noreturn]] inline void refuse_parameter(std::string name, std::string message) {
-  schema::ParameterError error;
-  error.push_error(std::move(name), std::move(message));
-  throw error;
-}
-
 // Null where there is none, or one of another kind.
 template <class E, class Entries>
 typename E::Entry* find_entry(Entries& entries, const std::string& id) {
@@ -113,7 +107,8 @@ void add_entry(NewEntry<E> entry, router::RpcEnvironment) {
   if constexpr (requires { E::check(entry, nullptr); }) E::check(entry, nullptr);
   E::file.edit(entry.digest, [&](auto& entries) {
     if (entries.find(id))
-      refuse_parameter(std::string(schema::name_of_member<E::id>()), fmt::format(fmt::runtime(E::texts.exists), id));
+      throw schema::ParameterError(std::string(schema::name_of_member<E::id>()),
+                                   fmt::format(fmt::runtime(E::texts.exists), id));
     if constexpr (requires { E::save(entries, entry, nullptr); }) E::save(entries, entry, nullptr);
     entries.insert(id, typename E::Entry(std::move(entry)));
   });

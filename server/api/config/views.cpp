@@ -19,9 +19,9 @@ void check_layout(const std::string& layout) {
   try {
     has_unknown = has_unknown_widgets(view_layout::parse_view_template(layout));
   } catch (const Error& error) {
-    refuse_parameter("layout", fmt::format("layout is not valid: '{}'", error.message()));
+    throw ParameterError("layout", fmt::format("layout is not valid: '{}'", error.message()));
   }
-  if (has_unknown) refuse_parameter("layout", "layout has unknown widgets");
+  if (has_unknown) throw ParameterError("layout", "layout has unknown widgets");
 }
 
 struct ViewEntries {

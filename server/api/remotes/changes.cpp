@@ -31,9 +31,7 @@ void change_remotes(const std::function<void(Remotes&)>& change, const std::opti
 void check_web_url(const std::optional<std::string>& url) {
   const std::string lower = text::to_lower(url.value_or("https://"));
   if (lower.starts_with("https://") || lower.starts_with("http://")) return;
-  schema::ParameterError error;
-  error.push_error("web-url", "must begin with https:// or http://");
-  throw error;
+  throw schema::ParameterError("web-url", "must begin with https:// or http://");
 }
 
 void check_is_new(const Remotes& remotes, const std::string& id) {

@@ -23,7 +23,7 @@ constexpr std::string_view kExists = "realm '{}' already exists.";
 template <class Config>
 void check_realm(Config& realm, const Update<Config>* changes) {
   if (realm.realm == "pam" || realm.realm == "zek")
-    refuse_parameter("realm", fmt::format(fmt::runtime(kExists), realm.realm));
+    throw ParameterError("realm", fmt::format(fmt::runtime(kExists), realm.realm));
   if (!changes) return;
   if (changes->gives("comment") && realm.comment) {
     realm.comment = std::string(text::trim(*realm.comment));

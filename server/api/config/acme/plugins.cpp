@@ -101,11 +101,11 @@ PluginConfig get_plugin(PluginId parameters, RpcEnvironment env) {
 
 void add_plugin(AddPlugin parameters, RpcEnvironment) {
   if (parameters.type != "dns")
-    refuse_parameter("type", fmt::format("invalid ACME plugin type: {}", text::quoted(parameters.type)));
+    throw ParameterError("type", fmt::format("invalid ACME plugin type: {}", text::quoted(parameters.type)));
   const DnsPlugin plugin{parameters, encode(parameters.data)};
   plugins_file.edit({}, [&](Plugins& plugins) {
     if (plugins.find(plugin.id))
-      refuse_parameter("id", fmt::format("ACME plugin ID {} already exists", text::quoted(plugin.id)));
+      throw ParameterError("id", fmt::format("ACME plugin ID {} already exists", text::quoted(plugin.id)));
     plugins.insert(plugin.id, plugin);
   });
 }
