@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <fmt/printf.h>
 #include <optional>
+#include <set>
 
 #include "json/writer.hpp"
 #include "text/error.hpp"
@@ -57,6 +59,12 @@ std::vector<std::string> characters(std::string_view text) {
     text = rest;
   }
   return all;
+}
+
+// As std::string::find(), but also quick where many places look nearly right.
+std::size_t find_part(std::string_view text, std::string_view part, std::size_t start = 0) {
+  const void* found = memmem(text.data() + start, text.size() - start, part.data(), part.size());
+  return found ? static_cast<std::size_t>(static_cast<const char*>(found) - text.data()) : text.npos;
 }
 
 // What a loop goes through: characters, elements or names of members.
@@ -192,7 +200,7 @@ bool less(const JsonValue& a, const JsonValue& b) {
 }
 
 bool contains(const JsonValue& all, const JsonValue& one) {
-  if (all.is_string()) return one.is_string() && to_text(all).contains(to_text(one));
+  if (all.is_string()) return one.is_string() && find_part(to_text(all), to_text(one)) != std::string::npos;
   return std::ranges::any_of(elements(all), [&](const JsonValue& element) { return equal(element, one); });
 }
 
@@ -248,8 +256,9 @@ JsonValue upper(Arguments arguments) {
 JsonValue trim(Arguments arguments) {
   const std::string text = to_text(*arguments[0]);
   if (!is_given(arguments, 1)) return std::string(text::trim(text));
-  const std::vector<std::string> all = characters(text), others = characters(to_text(*arguments[1]));
-  auto stays = [&](const std::string& character) { return std::ranges::find(others, character) == others.end(); };
+  const std::vector<std::string> all = characters(text), given = characters(to_text(*arguments[1]));
+  const std::set others(given.begin(), given.end());
+  auto stays = [&](const std::string& character) { return !others.contains(character); };
   const auto start = std::ranges::find_if(all, stays);
   const auto end = std::find_if(all.rbegin(), std::make_reverse_iterator(start), stays).base();
   return join(std::vector(start, end), "");
@@ -262,7 +271,7 @@ JsonValue replace(Arguments arguments) {
   std::string out;
   std::size_t done = 0;
   for (std::int64_t left = is_given(arguments, 3) ? integer(*arguments[3]) : -1; left != 0; --left) {
-    const std::size_t found = text.find(old, done);
+    const std::size_t found = find_part(text, old, done);
     if (found == text.npos) break;
     out.append(text, done, found - done).append(fresh);
     done = found + old.size();
@@ -328,7 +337,7 @@ JsonValue split(Arguments arguments) {
     if (separator.empty()) throw Error("'split' needs a text to look for");
     std::int64_t left = is_given(arguments, 2) ? integer(*arguments[2]) : -1;
     std::size_t start = 0;
-    for (std::size_t end; left-- != 0 && (end = text.find(separator, start)) != text.npos;
+    for (std::size_t end; left-- != 0 && (end = find_part(text, separator, start)) != text.npos;
          start = end + separator.size())
       parts.push_back(text.substr(start, end - start));
     parts.push_back(text.substr(start));

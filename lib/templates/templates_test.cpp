@@ -174,6 +174,11 @@ TEST(Answers, CanNotDoMuch) {
   };
   for (const std::string& text : endless)
     EXPECT_THROW(parse_answer(text).render({{"node", 1}}), Error) << text.substr(0, 60);
+  // What looks nearly right everywhere is told apart quickly, too.
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(parse_answer("{% set a = 'a' * 1000 %}{{ a * 300 ~ 'b' in a * 900 }}").render(nullptr), "false");
+  EXPECT_EQ(parse_answer("{% set a = 'a' * 1000 %}{{ ('x' * 1000 * 25) | trim(a * 400 ~ 'x') }}").render(nullptr), "");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   const std::string table = "{{ {" + repeat("'serial': 'name', ", 2000) + "}['serial'] }}";
   EXPECT_EQ(parse_answer(table).render(nullptr), "name");
 }
