@@ -13,6 +13,7 @@ using Counters = std::map<std::string, std::int32_t>;
 inline constexpr schema::StringSchema kTokenId{
     .description = "API Token name", .min_length = 3, .max_length = 64, .format = &schema::identifier_pattern};
 inline constexpr schema::Schema kTokenIds{kTokenId};
+inline constexpr schema::Schema kPublicKey{schema::StringSchema{.description = "SSH public key."}};
 inline constexpr schema::Schema kBlockDevices{
     schema::StringSchema{.description = "Block device name (/sys/block/<name>).",
                          .min_length = 3,
@@ -116,7 +117,8 @@ struct PreparedConfig {
         field<&T::reboot_on_error>("Whether to reboot the machine if an error occurred during the installation.")
             .named("reboot-on-error"),
         field<&T::reboot_mode>("Action to take after the installation completed successfully.").named("reboot-mode"),
-        field<&T::root_ssh_keys>("List of public SSH keys to set up for the `root` PAM account.")
+        field<&T::root_ssh_keys>("List of public SSH keys to set up for the `root` PAM account.",
+                                 ArraySchema{.items = &kPublicKey})
             .named("root-ssh-keys")
             .defaulted()
             .unless_empty()

@@ -35,10 +35,10 @@ constexpr Job kJobs[] = {
     {"host-metrics", 10s, kAtOnce, metric_collection::collect_host_metrics, "could not collect host metrics"},
     {"node-mapping", 1min, kAtOnce, update_node_mapping, "failed to load remote config, not updating cache"},
     {"resource-cache", 910s, kAtOnce, refresh_resources, "could not update resource cache"},
-    {"ceph-detection", 5min, kAtOnce, ceph::detect_ceph_clusters, "ceph auto-detection sweep failed"},
     {"remote-tasks", 10s, kAligned, remote_tasks::follow_remote_tasks, "error when fetching remote tasks"},
     {"remote-updates", 6h, kAtOnce, remote_updates::refresh_all_remote_updates,
      "could not refresh remote update cache"},
+    {"ceph-detection", 5min, kAtOnce, ceph::detect_ceph_clusters, "ceph auto-detection sweep failed"},
     {"memory-release", 30s, kAligned, release_memory, "could not release memory"},
 };
 
