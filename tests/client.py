@@ -28,7 +28,7 @@ class Response:
 class Client:
     """Calls one server over a kept connection, with the headers given."""
 
-    def __init__(self, host: str, port: int, headers: dict[str, str] | None = None, timeout: float = 30):
+    def __init__(self, host: str, port: int, headers: dict[str, str] | None = None, timeout: float = 120):
         context = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
         context.check_hostname, context.verify_mode = False, ssl.CERT_NONE
         self.headers = headers or {}

@@ -2,7 +2,7 @@ import tempfile
 
 import pytest
 
-from tests.console import Console, clear, enter_private_files, enter_private_network, leave_private_files
+from tests.console import Console, clear, enter_private_files, enter_private_network
 from tests.simulated import Simulation
 
 
@@ -11,19 +11,17 @@ def private_system():
     """Whatever a module does to the system, the next one finds it as it was."""
     enter_private_network()
     enter_private_files()
-    yield
-    leave_private_files()
 
 
 @pytest.fixture(scope="module")
-def simulation(private_system):
+def simulation():
     """Makes simulated remotes; see tests/simulated."""
     with Simulation() as simulation:
         yield simulation
 
 
 @pytest.fixture(scope="module")
-def console(private_system):
+def console():
     """Both daemons, running, with an empty configuration at the start of each module."""
     clear()
     console = Console(tempfile.TemporaryFile())

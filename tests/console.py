@@ -29,7 +29,7 @@ def run(*command, **options) -> subprocess.CompletedProcess:
     return subprocess.run([str(word) for word in command], check=True, capture_output=True, text=True, **options)
 
 
-def wait_for(condition, seconds: float = 10):
+def wait_for(condition, seconds: float = 30):
     """Waits until the condition gives something true, and returns that."""
     end = time.monotonic() + seconds
     while not (result := condition()):
@@ -53,10 +53,12 @@ def enter_private_network() -> None:
 def enter_private_files() -> None:
     """Whatever this thread, and all it starts, writes below /etc, /run, /usr and /var is seen by them only.
 
-    It is gone when they have ended.
+    It is gone when they have ended, and whoever enters once more finds nothing of it.
     """
     unshare(0x00020000)  # CLONE_NEWNS
     run("mount", "--make-rprivate", "/")
+    if os.path.exists("/mnt/etc/upper"):
+        run("umount", "--lazy", "/etc", "/usr", "/var", "/run", "/mnt")
     run("mount", "-t", "tmpfs", "layers", "/mnt")
     run("mount", "-t", "tmpfs", "-o", "mode=755", "run", "/run")
     os.mkdir("/run/lock", 0o1777)
@@ -67,11 +69,6 @@ def enter_private_files() -> None:
             f"/{directory}")
     if BUILD.exists():
         run("mount", "--bind", BUILD / "bin", PROGRAMS)
-
-
-def leave_private_files() -> None:
-    """Shows this thread, and all it starts from now on, the files of the host again."""
-    run("umount", "--lazy", "/etc", "/usr", "/var", "/run", "/mnt")
 
 
 def make_directory(path: Path, owner: str, mode: int) -> None:

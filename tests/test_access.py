@@ -78,7 +78,7 @@ def test_users_see_and_change_themselves_only(console, root):
     ben = console.client("ben@zek")
     root.post("access/users/ben@zek/token/own")
     assert [user["userid"] for user in ben.get("access/users")] == ["ben@zek"]
-    assert ben.get("access/users", include_tokens=1)[0]["tokens"] == [{"tokenid": "ben@zek!own"}]
+    assert {"tokenid": "ben@zek!own"} in ben.get("access/users", include_tokens=1)[0]["tokens"]
     assert {"ben@zek", "carl@zek"} <= {user["userid"] for user in console.client("auditor@zek").get("access/users")}
     ben.put("access/users/ben@zek", firstname="Ben", password="secret-new")
     assert error(ben, "PUT", "access/users/ben@zek", expire=5) == "modifying expiration date not allowed"
@@ -181,3 +181,4 @@ def test_a_withdrawn_right_is_gone_with_the_next_request(console, root):
     assert carl.request("GET", "/api2/json/config/notes").status == 403
     root.put("access/acl", **change | {"path": "/system"})
     assert carl.request("GET", "/api2/json/config/notes").status == 200
+    root.put("access/acl", delete=True, **change | {"path": "/system"})

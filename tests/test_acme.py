@@ -38,6 +38,14 @@ def console(authority):
     console.stop()
 
 
+@pytest.fixture(autouse=True)
+def nothing_configured(console):
+    yield
+    for file in ACME.glob("**/*"):
+        if file.is_file():
+            file.unlink()
+
+
 def outcome(client, task: str) -> tuple[str, list[str]]:
     """How the task ends, and what it has logged."""
     task = f"nodes/localhost/tasks/{quote(task)}"
@@ -54,6 +62,13 @@ def refusal(client, method: str, path: str, /, **body) -> str:
 def register(client, **parameters) -> str:
     account = {"contact": "ann@example.org", "directory": DIRECTORY, "tos_url": "data:terms"} | parameters
     return outcome(client, client.post("config/acme/account", **account))[0]
+
+
+def add_zone(client) -> None:
+    """A plugin that can prove every name below test."""
+    settings = f"server=127.0.0.1\nkey=console\nsecret={KEY}\n".encode()
+    client.post("config/acme/plugins", id="zone", type="dns", api="nsupdate",
+                data=base64.b64encode(settings).decode(), **{"validation-delay": 1})
 
 
 def served_names() -> str:
@@ -149,9 +164,7 @@ def test_names_are_proved_over_http_and_over_dns(client, authority):
     names = [f"acmedomain{i}" for i in range(3)]
     client.put("config/certificate", **dict(zip(names, ("One.test", "two.test", "three.test"))))
     over_http = client.post(CERTIFICATE)
-    settings = f"server=127.0.0.1\nkey=console\nsecret={KEY}\n".encode()
-    client.post("config/acme/plugins", id="zone", type="dns", api="nsupdate",
-                data=base64.b64encode(settings).decode(), **{"validation-delay": 1})
+    add_zone(client)
     client.put("config/certificate", **{name: f"{domain},plugin=zone" for name, domain in zip(
         names, ("four.test", "five.test", "elsewhere.test,alias=proofs.test"))})
     over_dns = client.put(CERTIFICATE, force=True)
@@ -170,7 +183,9 @@ def test_names_are_proved_over_http_and_over_dns(client, authority):
 
 
 def test_a_stopped_order_takes_back_what_it_has_set_up(client):
-    client.put("config/certificate", acmedomain0="six.test,plugin=zone", delete=["acmedomain1", "acmedomain2"])
+    register(client)
+    add_zone(client)
+    client.put("config/certificate", acmedomain0="six.test,plugin=zone")
     before, helper = served_names(), HELPER.read_text()
     HELPER.write_text("echo $1 $2 $3 as $(id -un):$(id -Gn); [ $1 = teardown ] || sleep 1000")
     task = client.post(CERTIFICATE)
@@ -187,7 +202,6 @@ def test_a_stopped_order_takes_back_what_it_has_set_up(client):
 
 
 def test_renewal_is_for_certificates_that_end_soon(client):
-    client.put("config/certificate", delete=["acmedomain0"])
     for days, state in ((31, None), (29, "OK")):
         pair = run("openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-days",
                    days, "-subj", "/CN=console", "-keyout", "-").stdout
@@ -232,4 +246,3 @@ def test_certificates_are_managed_from_a_shell(client, authority, tmp_path):
     client.put("config/certificate", acme="account=nobody")
     assert "\nError: " in acme("certificate", "order", "--force", status=255)
     acme("account", "deactivate", "shell")
-    client.put("config/certificate", delete=["acme", "acmedomain0"])

@@ -59,6 +59,8 @@ def nothing_prepared(client):
     yield
     for config in client.get(PREPARED):
         client.delete(f"{PREPARED}/{config['id']}")
+    for installation in INSTALLATIONS.glob("*"):
+        installation.unlink()
 
 
 def refusal(client, method: str, path: str, /, **body) -> tuple[int, str | dict]:

@@ -79,6 +79,8 @@ def test_one_cluster_is_shown_as_it_is(client, fleet):
     assert "failed to list pools" in client.request("GET", f"{path}/pools").json["message"]
     assert "fullest-pool" not in client.get(f"{path}/summary")
     fleet["east1"].faults.clear()
+    ceph.__init__(EAST, nodes("east"))  # healthy again
+    client.get(f"{path}/status", **{"max-age": 0})
 
 
 def test_who_sees_a_remote_sees_its_cluster(console, client, fleet):

@@ -3,7 +3,7 @@
 import shutil
 import ssl
 
-from tests.console import CONFIG, PROGRAMS, clear, make_certificate, run
+from tests.console import CONFIG, PROGRAMS, make_certificate, run
 
 AUTH = CONFIG / "auth"
 CUSTOM = "nodes/localhost/certificates/custom"
@@ -13,8 +13,7 @@ def pair() -> tuple[str, str]:
     return (AUTH / "api.key").read_text(), (AUTH / "api.pem").read_text()
 
 
-def test_an_interrupted_replacement_is_finished_or_undone():
-    clear()
+def test_an_interrupted_replacement_is_finished_or_undone(console):
     old = pair()
     make_certificate()
     new = pair()

@@ -8,6 +8,7 @@ import subprocess
 from pathlib import Path
 
 from tests.console import PROGRAMS, run, wait_for
+from tests.simulated import reply
 
 COMPLETION = Path(__file__).parent.parent / "packaging/zek-admin.bash-completion"
 
@@ -45,9 +46,9 @@ def test_remotes_are_managed_from_a_shell(client, simulation):
     assert f"│ version │ {remote.version['version']}" in admin("remote", "version", "east")
     assert json.loads(admin("remote", "version", "east", QUORVEX_OUTPUT_FORMAT="json")) == remote.version
 
-    remote.nodes[0].refuse()
-    assert "\nError: error deleting token: " in refusal("remote", "remove", "east")
-    remote.nodes[0].serve()
+    remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
+    assert "Error: error deleting token: " in refusal("remote", "remove", "east")
+    remote.faults.clear()
     assert admin("remote", "remove", "east") == ""
     assert given["authid"] not in remote.tokens
     assert client.get("remotes/remote") == []

@@ -5,13 +5,14 @@ import os
 import signal
 import socket
 import ssl
+import subprocess
 import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 import pytest
 
-from tests.console import CONFIG, LOGS, login_headers, make_certificate, run, wait_for
+from tests.console import CONFIG, LOGS, PROGRAMS, RUN, login_headers, make_certificate, run, wait_for
 
 
 def test_ping_needs_no_login(console):
@@ -65,6 +66,15 @@ def test_a_reload_right_after_another_one_counts(console):
     for pid in pids[:-1]:
         wait_for(lambda: console.ended(pid))
     console.client().get("version")
+
+
+def test_a_second_privileged_daemon_leaves_the_first_one_alone(console):
+    first = console.pid("priv")
+    refused = subprocess.run([PROGRAMS / "zek-privd", "--help"], capture_output=True, text=True, timeout=20)
+    assert (refused.returncode, refused.stderr.splitlines()[-2:]) == (
+        1, ["did not understand argument --help", f"Error: another process serves '{RUN}/priv.sock'"])
+    assert console.pid("priv") == first
+    console.client().get("config/notes")
 
 
 def test_certificate_is_replaced_while_serving(console):

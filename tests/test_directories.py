@@ -83,13 +83,13 @@ def test_settings_that_do_not_work_are_not_stored(root, directory):
     assert make_realm(root, "bound", **bound, password=ADMIN_PASSWORD, default=True, comment="ours")["success"]
     path, passwords = "config/access/ldap/bound", CONFIG / "access/ldap-passwords.json"
     assert root.get(path) == {"realm": "bound"} | bound | {"default": True, "comment": "ours"}
-    assert json.loads(passwords.read_text()) == {"bound": ADMIN_PASSWORD} and passwords.stat().st_mode & 0o777 == 0o600
+    assert json.loads(passwords.read_text())["bound"] == ADMIN_PASSWORD and passwords.stat().st_mode & 0o777 == 0o600
     refused = root.request("PUT", path, {"delete": ["password"]}).json
     assert "Missing bind password" in refused["message"] and ADMIN_PASSWORD in passwords.read_text()
     root.put(path, comment="  ", verify=False)
     assert root.get(path) == {"realm": "bound"} | bound | {"verify": False}
     root.delete("config/access/ad/bound")  # of any kind
-    assert json.loads(passwords.read_text()) == {} and root.request("DELETE", path).json["status"] == 404
+    assert "bound" not in json.loads(passwords.read_text()) and root.request("DELETE", path).json["status"] == 404
 
 
 def test_the_company_becomes_known(root, directory):

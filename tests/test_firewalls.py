@@ -27,6 +27,7 @@ def fleet(console, simulation):
 ])
 def test_options_are_read_and_changed(console, client, fleet, place, firewall, options, changes):
     east, path = fleet[0], f"vxq/remotes/east/{place}firewall"
+    east.firewalls.clear()
     firewall = east.firewalls[firewall]
     firewall.options = options | {"future": "option"}
     assert client.get(f"{path}/options") == options

@@ -6,7 +6,7 @@ from pathlib import Path
 
 import pytest
 
-from tests.console import PROGRAMS, clear, run, stand_in
+from tests.console import PROGRAMS, run, stand_in
 
 RULE = "-" * 78
 BANNER = f"""
@@ -52,8 +52,7 @@ def checklist(*, version="1.1.1", kernel="6.14.8-2-vxq", active=(), suites=("boo
     return re.sub(r"\x1b\[\d+m", "", output)
 
 
-def test_a_host_is_checked_before_its_upgrade():
-    clear()
+def test_a_host_is_checked_before_its_upgrade(console):
     good = checklist(active=["zek-apid", "zek-privd", "chrony.service"])
     for line in ("PASS: Already upgraded to 1.1", "PASS: running new kernel '6.14.8-2-vxq' after upgrade.",
                  "PASS: systemd unit 'zek-apid' is in state 'active'", "PASS: Detected active time synchronisation unit",

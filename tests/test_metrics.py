@@ -27,7 +27,7 @@ def test_what_remotes_measure_is_collected_and_shown(console, simulation):
     client = console.client()
     for remote in (cluster, server, silent):
         client.post("remotes/remote", **remote.registration())
-    wait_for(lambda: all("last-collection" in entry for entry in status(client).values()))
+    wait_for(lambda: all("last-collection" in status(client)[name] for name in ("east", "vault", "west")))
 
     guest = next(guest for guest in cluster.guests.values() if guest["cpu"])
     node, storage = cluster.node_index()[0], cluster.storages(cluster.node_names[0])[0]

@@ -98,12 +98,14 @@ def test_states_that_were_never_given(console, provider):
 
 
 def test_accounts_decide(console, root, provider):
+    assert come_back(console, provider.authorize(go_to_provider(console)))[0].status == 200
     root.put("config/access/openid/id", autocreate=False)
     root.put("access/users/ann@id", enable=False)
     refused = "user account 'ann@id' missing, disabled or expired."
     assert come_back(console, provider.authorize(go_to_provider(console)))[0].body.decode() == refused
     root.put("config/access/openid/id", autocreate=True)
     assert come_back(console, provider.authorize(go_to_provider(console)))[0].body == b"user 'ann@id' is disabled."
+    root.delete("access/users/ann@id")
 
 
 def test_the_secret_stays_inside(console, root, provider):

@@ -89,3 +89,5 @@ def test_apt_reads_the_same_from_files_that_the_console_has_written(client, repo
                 assert (sources() == before) == (enabled == entry["Enabled"])
     assert entries() == read
     assert (SOURCES / "tests.list").read_bytes() == others
+    for path in SOURCES.glob("odd.*"):
+        path.unlink()

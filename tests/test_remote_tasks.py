@@ -55,7 +55,7 @@ def test_a_started_task_is_listed_until_long_after_its_end(console, east):
     assert listed(client, running=1) == {upid: None}
     wait_for(lambda: listed(client)[upid] == "OK", 25)  # without being asked to
     assert listed(client, running=1) == {}
-    entry, = client.get("remotes/tasks/list", typefilter="qmstart")
+    entry = next(task for task in client.get("remotes/tasks/list", typefilter="qmstart") if task["upid"] == upid)
     assert (entry["node"], entry["worker_type"], entry["worker_id"]) == (east.guests[100]["node"], "qmstart", None)
 
 
@@ -83,16 +83,16 @@ def test_an_ended_task_stays_until_its_node_lists_the_end(console, simulation, e
 def test_long_tasks_are_not_lost_behind_short_ones(console, east, vault):
     client = console.client()
     for remote, name in (east, "vxq:east"), (vault, "dqz:vault"):
-        long, short = run_task(remote, "node1", "migrate"), run_task(remote, "node1", "check", later=1)
+        long, short = run_task(remote, "node1", "move"), run_task(remote, "node1", "moveshort", later=1)
         short.end("WARNINGS: 2")
         assert refresh(client) == "OK"
         assert listed(client)[f"{name}!{short.upid}"] == "WARNINGS: 2"
         long.end("out of memory")
         assert refresh(client, remotes=[remote.name]) == "OK"
-        assert listed(client, errors=1, typefilter="migrate")[f"{name}!{long.upid}"] == "out of memory"
-    assert client.get("remotes/tasks/statistics", typefilter="c")["by-type"] == {
-        "check": {"ok": 0, "warning": 2, "error": 0, "unknown": 0}}
-    assert client.get("remotes/tasks/statistics", limit=0)["by-remote"]["vault"] == {
+        assert listed(client, errors=1, typefilter="move")[f"{name}!{long.upid}"] == "out of memory"
+    assert client.get("remotes/tasks/statistics", typefilter="short")["by-type"] == {
+        "moveshort": {"ok": 0, "warning": 2, "error": 0, "unknown": 0}}
+    assert client.get("remotes/tasks/statistics", typefilter="move", limit=0)["by-remote"]["vault"] == {
         "ok": 0, "warning": 1, "error": 1, "unknown": 0}
 
 

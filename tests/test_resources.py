@@ -216,3 +216,7 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
     fleet["west"].nodes[0].refuse()
     wait_for(lambda: "error" in west(1))
     assert len(west(1)["resources"]) == 5 and not west(0).get("resources")  # old ones, with the error
+    fleet["west"].nodes[0].serve()
+    for remote in [*liars, dead, silent, hanging]:
+        client.delete(f"remotes/remote/{remote.name}")
+    console.run_job("node-mapping")

@@ -22,15 +22,16 @@ def one_time_code(steps: int = 0) -> str:
     return f"{(int.from_bytes(mac[start:start + 4]) & 0x7fffffff) % 1_000_000:06}"
 
 
-@pytest.fixture(scope="module")
-def root(console):
-    client = console.client()
+@pytest.fixture
+def root(client):
     for name in ("ben", "carl"):
         client.post("access/users", userid=f"{name}@zek", password=f"secret-{name}")
-    return client
+    yield client
+    for name in ("ben", "carl"):
+        client.request("DELETE", f"access/users/{name}@zek")
 
 
-@pytest.fixture(scope="module")
+@pytest.fixture
 def recovery_keys(console, root):
     """Ben sets up a phone and recovery keys."""
     ben = console.client("ben@zek")

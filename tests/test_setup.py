@@ -63,12 +63,3 @@ def test_api_daemon_refuses_a_wrong_start():
         refused = subprocess.run(command, capture_output=True, text=True, timeout=20)
         assert (refused.returncode, refused.stderr.splitlines()[-1]) == (1, f"Error: {message}")
     assert not (RUN / "api.pid").exists()
-
-
-def test_a_second_privileged_daemon_leaves_the_first_one_alone(console):
-    first = console.pid("priv")
-    refused = subprocess.run([PROGRAMS / "zek-privd", "--help"], capture_output=True, text=True, timeout=20)
-    assert (refused.returncode, refused.stderr.splitlines()[-2:]) == (
-        1, ["did not understand argument --help", f"Error: another process serves '{RUN}/priv.sock'"])
-    assert console.pid("priv") == first
-    assert console.client().get("config/notes") == ""

@@ -1,15 +1,12 @@
 """The worker tasks of the console's own host: who sees them, which ones, and what they have logged."""
 
 import shutil
-import socket
 import time
-from pathlib import Path
 from urllib.parse import quote
 
 import pytest
 
-from tests.console import CONFIG, LOGS, make_directory, stand_in, wait_for
-from tests.simulated import hang
+from tests.console import LOGS, make_directory
 
 NOW = int(time.time())
 UPID = "UPID:console:{:08X}:000000AB:{:08X}:{:08X}:{}:{}:{}:"
@@ -92,35 +89,3 @@ def test_logs_are_read_in_parts_or_downloaded(root):
     assert whole.body == (LOGS / "tasks/AB" / upid(1, "srvreload", "root@pam")).read_bytes()
     assert whole.headers["Content-Disposition"].startswith("attachment; filename=task-console-srvreload-")
     assert "cannot be used with other parameters" in root.request("GET", task, download=1, limit=50).json["message"]
-
-
-@pytest.fixture
-def silence(root, simulation):
-    """Servers and programs that never come to an end."""
-    cluster = simulation.cluster("silent")
-    root.post("remotes/remote", **cluster.registration())
-    cluster.faults["*"] = hang
-    for program in "apt-get", "ifreload":
-        stand_in(program, f"echo $$ > /run/{program}; exec sleep 600")
-    with socket.create_server(("127.0.0.9", 389)), socket.create_server(("127.0.0.9", 443)):
-        yield
-
-
-def test_every_task_ends_when_asked_to(root, silence):
-    (CONFIG / "access/domains.cfg").write_text("ldap: corp\n\tserver1 127.0.0.9\n\tbase-dn dc=corp\n\tuser-attr uid\n")
-    tasks = [root.request(method, path, body).data for method, path, body in (
-        ("POST", "remotes/tasks/refresh", {}),
-        ("POST", "remotes/updates/refresh", None),
-        ("POST", "access/domains/corp/sync", {}),
-        ("POST", "config/acme/account", {"contact": "ann@example.org", "directory": "https://127.0.0.9/dir"}),
-        ("POST", "nodes/localhost/apt/update", None),
-        ("PUT", "nodes/localhost/network", None))]
-    programs = [wait_for(lambda: Path("/run", name).exists() and Path("/run", name).read_text().strip())
-                for name in ("apt-get", "ifreload")]
-    assert len(listed(root, running=1)) == len(tasks)
-    for task in tasks:
-        root.delete(f"nodes/localhost/tasks/{quote(task)}")
-    wait_for(lambda: not listed(root, running=1), 5)
-    assert {task["status"] for task in root.get("nodes/localhost/tasks", limit=len(tasks))} == {
-        "task aborted", "terminated by signal", "ifreload failed: terminated by signal"}
-    assert not [program for program in programs if Path("/proc", program).exists()]

@@ -24,6 +24,7 @@ def healthy(fleet):
     yield
     for remote in vars(fleet).values():
         remote.faults.clear()
+        remote.packages.clear()
 
 
 def summary(client) -> dict:
@@ -93,7 +94,7 @@ def test_a_node_updates_its_lists_and_shows_changelogs(client, fleet, place):
     assert client.get(f"{place}/apt/changelog", name="g++-12") == "g++-12 (newest) stable\n"
     assert client.get(f"{place}/apt/changelog", name="g++-12", version="1:2+b&c") == "g++-12 (1:2+b&c) stable\n"
     upid = client.post(f"{place}/apt/update")
-    wait_for(lambda: client.get("remotes/tasks/list", typefilter="aptupdate")[0]["upid"] == upid)
+    wait_for(lambda: upid in [task["upid"] for task in client.get("remotes/tasks/list", typefilter="aptupdate")])
 
 
 def test_nodes_that_told_no_subscription_are_asked_again(client, fleet):

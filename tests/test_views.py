@@ -19,6 +19,7 @@ def refusal(client, method: str, path: str, /, **body) -> tuple[int, str | dict]
 
 
 def test_views_are_edited(client):
+    FILE.unlink(missing_ok=True)
     good, unknown = layout(**{"widget-type": "map"}), layout(**{"widget-type": "mop"})
     client.post("config/views", id="web", include=["tag=web", "exact:remote=east"], layout=good)
     client.post("config/views", **{"id": "all", "include-all": True, "exclude": ["resource-type=storage"]})
