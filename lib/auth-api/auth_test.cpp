@@ -165,7 +165,7 @@ TEST(CsrfTokens, BelongToOneUserForATime) {
 
 TEST(Cookies, AreFoundByName) {
   EXPECT_EQ(extract_cookie("a=b; ZEKAuthCookie = x%3Ay ;c=d", kCookieName), "x:y");
-  EXPECT_EQ(extract_cookie("bare; ZEKAuthCookie=x", kCookieName), std::nullopt);
+  EXPECT_EQ(extract_cookie("bare; other=\xFF; ZEKAuthCookie=x", kCookieName), "x");  // others may set anything
   EXPECT_EQ(extract_cookie("ZEKAuthCookie=%FF", kCookieName), std::nullopt);
   EXPECT_EQ(find_ticket_cookie({{"Cookie", "__Host-ZEKAuthCookie=h; ZEKAuthCookie=1"}, {"cookie", "ZEKAuthCookie=2"}}),
             "h");

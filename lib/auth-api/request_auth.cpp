@@ -72,9 +72,8 @@ const keys::Key& csrf_secret() { return get_context().csrf_secret; }
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name) {
   for (std::string_view piece : text::split(header, ';')) {
-    std::size_t middle = piece.find('=');
-    if (middle == piece.npos) return std::nullopt;
-    if (text::trim(piece.substr(0, middle)) != name) continue;
+    const std::size_t middle = piece.find('=');
+    if (middle == piece.npos || text::trim(piece.substr(0, middle)) != name) continue;
     std::string value = text::percent_decode(text::trim(piece.substr(middle + 1)));
     return text::is_utf8(value) ? std::optional(std::move(value)) : std::nullopt;
   }
@@ -84,7 +83,7 @@ std::optional<std::string> extract_cookie(std::string_view header, std::string_v
 std::vector<std::string> find_cookies(const http::Headers& headers, std::string_view name) {
   std::vector<std::string> found;
   for (const http::Header& header : headers)
-    if (text::equals_ignoring_case(header.name, "Cookie") && http::is_readable(header.value))
+    if (text::equals_ignoring_case(header.name, "Cookie"))
       if (auto value = extract_cookie(header.value, name)) found.push_back(std::move(*value));
   return found;
 }
