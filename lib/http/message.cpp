@@ -97,7 +97,8 @@ Async<std::string> Body::next() {
 }
 
 Async<std::optional<std::string>> Body::read_all(std::size_t most) {
-  if (!source_ && bytes_.size() <= most) co_return std::exchange(bytes_, {});
+  if (size().value_or(0) > most) co_return std::nullopt;  // also while the client still waits for leave to send it
+  if (!source_) co_return std::exchange(bytes_, {});
   std::string all;
   for (;;) {
     std::string piece = co_await next();
