@@ -75,7 +75,7 @@ class Node:
     def __init__(self, remote: "Remote", name: str, host: str, certificate, run):
         self.name, self.host, self.port = name, host, remote.port
         self._remote, self._run = remote, run  # `run` awaits a coroutine on the simulation's loop
-        self._server = None
+        self._server = self._serve = None
         self._connections = set()
         self.certificate = certificate
         self.serve()
@@ -102,6 +102,8 @@ class Node:
 
     async def _listen(self, serve, context) -> None:
         async def connection(reader, writer):
+            if self._serve is not serve:  # its TLS handshake took until now
+                return writer.transport.abort()
             self._connections.add(asyncio.current_task())
             try:
                 await serve(reader, writer)
@@ -112,14 +114,15 @@ class Node:
                 writer.transport.abort()
 
         await self._close()
+        self._serve = serve
         self._server = await asyncio.start_server(connection, self.host, self.port, ssl=context, backlog=1024,
                                                   limit=1 << 20)
 
     async def _close(self) -> None:
         if self._server:
             self._server.close()
-            self._server = None
-        while self._connections:  # one that was just accepted may still join them
+            self._server = self._serve = None
+        while self._connections:
             for connection in list(self._connections):
                 connection.cancel()
             await asyncio.sleep(0)
