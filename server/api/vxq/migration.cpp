@@ -167,6 +167,7 @@ Async<zek::RemoteUpid> migrate_to_other_cluster(Parameters guest, RpcEnvironment
   guest.target_endpoint = describe_endpoint(target, choose_node(target, guest.endpoint), secret);
   guest.remove = guest.remove.value_or(false);
   guest.online = guest.online.value_or(false);
+  logging::info("forwarding remote migration requested");
   logging::info("migrating vm {} of node {}", guest.vmid, *guest.node);
   const auto task = co_await cluster(kMigrate, *guest.node, guest.vmid, guest);
   co_return co_await take_task(guest.remote, task.text, Tracking::on);
