@@ -13,6 +13,7 @@ from pathlib import Path
 import pytest
 
 from tests.console import CONFIG, LOGS, PROGRAMS, RUN, login_headers, make_certificate, run, wait_for
+from tests.simulated import reply
 
 
 def test_ping_needs_no_login(console):
@@ -113,11 +114,16 @@ def test_silent_remotes_and_name_servers_hold_up_no_stop(console, simulation):
         for node in remote.nodes:
             node.freeze()
     console.client().put("remotes/remote/nameless", nodes=["nameless.example.org"])
+    vault = simulation.backup_server("vault")  # falls silent in the middle of an answer
+    vault.faults["* GET */snapshots"] = reply(b'\x1e{"data":', content_type="application/json-seq",
+                                              **{"Content-Length": "1000"})
+    console.client().post("remotes/remote", **vault.registration())
     Path("/etc/resolv.conf").write_text("search example.net\nnameserver 127.0.0.53\nnameserver 127.0.0.54\n")
     with socket.socket(type=socket.SOCK_DGRAM) as name_server, ThreadPoolExecutor() as pool:
         name_server.bind(("", 53))
-        reading = [pool.submit(console.client().request, "GET", f"vxq/remotes/{name}/options")
-                   for name in ("silent", "nameless")]
+        reading = [pool.submit(console.client().request, "GET", path)
+                   for path in ("vxq/remotes/silent/options", "vxq/remotes/nameless/options",
+                                "dqz/remotes/vault/datastore/store1/snapshots")]
         time.sleep(1)
         console.stop()  # within 20 s
         for answer in reading:

@@ -56,12 +56,28 @@ std::string explanation(int status, std::string body) {
 }
 
 // A silent remote must not hold up the end of the daemon. Only worker tasks go on until they are done.
-Async<CollectedResponse> until_end_of_patience(Async<CollectedResponse> answer) {
+template <class T>
+Async<T> until_end_of_patience(Async<T> answer) {
   if (logging::current_task_log) co_return co_await std::move(answer);
   auto first = co_await async::race(std::move(answer), daemons::end_of_patience_latch().wait());
   if (first.index() == 1) throw Error::http(503, "the remote did not answer before the daemon stopped");
   co_return std::get<0>(std::move(first));
 }
+
+// An answer of which each piece is waited for.
+class PatientSource : public http::Source {
+ public:
+  PatientSource(http::Body body, std::chrono::milliseconds time_limit)
+      : body_(std::move(body)), time_limit_(time_limit) {}
+
+  Async<std::string> next() override {
+    return until_end_of_patience(async::with_time_limit(time_limit_, body_.next()));
+  }
+
+ private:
+  http::Body body_;
+  const std::chrono::milliseconds time_limit_;
+};
 
 }  // namespace
 
@@ -126,7 +142,10 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
 Async<http::Response> ApiClient::call_streaming(std::string path) {
   http::Request request{.target = url_ + path, .headers = authentication_};
   request.headers.add("Accept", "application/json-seq");
-  return send(std::move(request));
+  http::Response response =
+      co_await until_end_of_patience(async::with_time_limit(time_limit_, send(std::move(request))));
+  response.body = http::Body(std::make_unique<PatientSource>(std::move(response.body), time_limit_));
+  co_return response;
 }
 
 Async<std::shared_ptr<http::Stream>> ApiClient::open_websocket(std::string path) {
