@@ -45,7 +45,8 @@ Async<std::optional<Response>> try_kept(std::shared_ptr<Socket> socket, const Re
 // Makes the request ready for its server, or for the proxy before it.
 Server address(Request& request, const SimpleClientOptions& options) {
   Url url = parse_url(request.target);
-  if (url.scheme != "https" && url.scheme != "http") throw Error("can't send a request to '{}'", url.scheme);
+  if (url.scheme != "https" && url.scheme != "http")
+    throw Error("the address begins with neither http:// nor https://");
   const bool tls = url.scheme == "https";
   Server server{tls, url.authority.host, url.authority.port.value_or(tls ? 443 : 80)};
   const bool forwarded = is_forwarded(server, options);
