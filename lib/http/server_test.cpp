@@ -359,6 +359,13 @@ TEST_F(TlsTest, ExchangesItsCertificate) {
   EXPECT_EQ(connect().certificate_name(), "second");
 }
 
+TEST_F(TlsTest, ServesWhateverCiphersAreWanted) {
+  for (const char* unusable : {"NONE", "HIGH:@SECLEVEL=5"}) {  // level 5 finds the certificate too weak
+    TlsAcceptorSlot slot(folder_ / "key", folder_ / "pem", {}, [=] { return TlsCiphers{.tls_1_2 = unusable}; });
+    EXPECT_NE(slot.context(), nullptr);
+  }
+}
+
 TEST_F(TlsTest, ServesOthersBesideSlowClients) {
   std::vector<std::unique_ptr<Client>> slow;
   for (int i = 0; i < 500; ++i) {

@@ -37,16 +37,19 @@ std::string read_file(const std::filesystem::path& path, const char* message) {
   return content;
 }
 
-using SetCiphers = int (*)(SSL_CTX*, const char*);
+}  // namespace
 
 // A server that its administrator can't reach any more would be worse than one with the default ciphers.
-void set_ciphers(SSL_CTX* tls, SetCiphers set, const std::optional<std::string>& wanted, const char* otherwise) {
-  if (wanted && set(tls, wanted->c_str())) return;
-  if (wanted) logging::error("the configured ciphers '{}' can't be used: {}", *wanted, take_tls_error());
-  check(set(tls, otherwise), "failed to create TLS acceptor");
+std::shared_ptr<SSL_CTX> TlsAcceptorSlot::create_reachable(const TlsCiphers& ciphers) const {
+  if (ciphers == TlsCiphers()) return create(ciphers);
+  try {
+    return create(ciphers);
+  } catch (const Error& error) {
+    auto context = create({});
+    logging::error("the configured ciphers can't be used: {}", chain(error));
+    return context;
+  }
 }
-
-}  // namespace
 
 std::shared_ptr<SSL_CTX> TlsAcceptorSlot::create(const TlsCiphers& ciphers) const {
   ERR_clear_error();
@@ -62,8 +65,8 @@ std::shared_ptr<SSL_CTX> TlsAcceptorSlot::create(const TlsCiphers& ciphers) cons
   check(group && EVP_PKEY_paramgen_init(group.get()) > 0 && EVP_PKEY_CTX_set_dh_nid(group.get(), NID_ffdhe2048) > 0 &&
             EVP_PKEY_paramgen(group.get(), &parameters) > 0 && SSL_CTX_set0_tmp_dh_pkey(tls, parameters),
         kFailed);
-  set_ciphers(tls, SSL_CTX_set_cipher_list, ciphers.tls_1_2, kTls12Ciphers);
-  set_ciphers(tls, SSL_CTX_set_ciphersuites, ciphers.tls_1_3, kTls13Suites);
+  check(SSL_CTX_set_cipher_list(tls, ciphers.tls_1_2.value_or(kTls12Ciphers).c_str()), kFailed);
+  check(SSL_CTX_set_ciphersuites(tls, ciphers.tls_1_3.value_or(kTls13Suites).c_str()), kFailed);
 
   const std::string pem = read_file(key_, "Failed to read from private key file ");
   const auto private_key = keys::Key::private_key_from_pem(pem);
@@ -83,11 +86,11 @@ TlsAcceptorSlot::TlsAcceptorSlot(std::filesystem::path key, std::filesystem::pat
       next_(std::move(next)),
       wanted_ciphers_(std::move(ciphers)),
       ciphers_(wanted_ciphers_()),
-      context_(create(ciphers_)) {}
+      context_(create_reachable(ciphers_)) {}
 
 void TlsAcceptorSlot::reload() {
   TlsCiphers ciphers = wanted_ciphers_();
-  auto fresh = create(ciphers);
+  auto fresh = create_reachable(ciphers);
   std::lock_guard lock(mutex_);
   context_.swap(fresh);
   ciphers_ = std::move(ciphers);

@@ -12,7 +12,8 @@ struct ssl_st;
 
 namespace http {
 
-// Lists as OpenSSL reads them; an absent one, or one that it refuses, stands for the default.
+// Lists as OpenSSL reads them; an absent one stands for the default. Where it refuses one, or finds the certificate too
+// weak for it, the defaults serve.
 struct TlsCiphers {
   std::optional<std::string> tls_1_3, tls_1_2;  // the second one also for what is older
   bool operator==(const TlsCiphers&) const = default;
@@ -35,6 +36,7 @@ class TlsAcceptorSlot {
 
  private:
   std::shared_ptr<ssl_ctx_st> create(const TlsCiphers& ciphers) const;
+  std::shared_ptr<ssl_ctx_st> create_reachable(const TlsCiphers& ciphers) const;
 
   const std::filesystem::path key_, certificate_, next_;
   const std::function<TlsCiphers()> wanted_ciphers_;
