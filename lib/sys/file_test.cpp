@@ -154,6 +154,19 @@ TEST_F(Files, LocksGiveUpInTime) {
   release.join();
 }
 
+TEST_F(Files, ManyReadersKeepNoWriterOut) {
+  std::vector<std::jthread> readers;
+  for (int i = 0; i < 8; ++i)
+    readers.emplace_back([&](const std::stop_token& stop) {
+      while (!stop.stop_requested()) {
+        const auto lock = open_file_locked(directory_ / "lock", 10s, LockKind::kShared, {});
+        std::this_thread::sleep_for(5ms);
+      }
+    });
+  std::this_thread::sleep_for(20ms);
+  EXPECT_EQ(outcome([&] { open_file_locked(directory_ / "lock", 3s, LockKind::kExclusive, {}); }), "no error");
+}
+
 TEST_F(Files, DirectoriesAreCreatedAndChecked) {
   EXPECT_TRUE(create_path(directory_ / "a" / "b", {.mode = 0700}, {.mode = 0750}));
   EXPECT_FALSE(create_path(directory_ / "a" / "b", {}, {.mode = 0700}));

@@ -1,5 +1,6 @@
 #include "sys/lock.hpp"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/file.h>
 #include <time.h>
@@ -59,17 +60,28 @@ class Alarm {
   sigset_t signals_, old_mask_;
 };
 
+// flock lets readers in while a writer waits, and enough of them would keep him out for ever. So everybody comes
+// through this gate, one after the other, and whoever waits for the lock keeps it closed.
+bool move_gate(int fd, short type, int command) {
+  struct flock gate = {.l_type = type, .l_len = 1};
+  return fcntl(fd, command, &gate) == 0;
+}
+
 }  // namespace
 
 void lock_file_with_timeout(int fd, LockKind kind, std::optional<std::chrono::milliseconds> limit) {
-  int operation = kind == LockKind::kExclusive ? LOCK_EX : LOCK_SH;
-  if (flock(fd, operation | LOCK_NB) == 0) return;
-  if (errno != EWOULDBLOCK || limit == 0ms) throw SystemError();
+  const auto end = limit ? Clock::now() + *limit : Clock::time_point::max();
   std::optional<Alarm> alarm;
-  auto end = Clock::now() + limit.value_or(0ms);
-  if (limit) alarm.emplace(*limit);
-  while (flock(fd, operation) != 0)
-    if (errno != EINTR || (limit && Clock::now() >= end)) throw SystemError();
+  const auto wait_for = [&](auto&& lock) {
+    for (bool is_locked = lock(false); !is_locked; is_locked = lock(true)) {
+      if (Clock::now() >= end || (errno != EAGAIN && errno != EINTR)) throw SystemError();
+      if (!alarm && limit) alarm.emplace(*limit);
+    }
+  };
+  wait_for([&](bool may_wait) { return move_gate(fd, F_WRLCK, may_wait ? F_OFD_SETLKW : F_OFD_SETLK); });
+  const int operation = kind == LockKind::kExclusive ? LOCK_EX : LOCK_SH;
+  wait_for([&](bool may_wait) { return flock(fd, operation | (may_wait ? 0 : LOCK_NB)) == 0; });
+  move_gate(fd, F_UNLCK, F_OFD_SETLK);
 }
 
 FileLockGuard open_file_locked(const std::filesystem::path& path, std::chrono::milliseconds limit, LockKind kind,
