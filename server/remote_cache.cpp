@@ -20,13 +20,17 @@ constinit const RecordOf<RemoteMappingCache> RemoteMappingCache::record{members<
 namespace {
 
 // Nothing in it is lost for long, so a broken file counts as an empty one.
+RemoteMappingCache discard(const Error& error) {
+  logging::error("corrupted remote-mapping-cache.json file, discarding - {}", chain(error));
+  return {};
+}
+
 RemoteMappingCache parse(std::string_view, std::string_view text) {
   if (text.empty()) return {};
   try {
     return schema::read_json<RemoteMappingCache>(text);
   } catch (const Error& error) {
-    logging::error("corrupted remote-mapping-cache.json file, discarding - {}", error.message());
-    return {};
+    return discard(error);
   }
 }
 
@@ -103,8 +107,7 @@ std::shared_ptr<const RemoteMappingCache> remote_mapping_cache() {
   try {
     known.cache = std::make_shared<const RemoteMappingCache>(kFile.read().value);
   } catch (const Error& error) {
-    logging::error("unable to read the remote mapping cache - {}", chain(error));
-    known.cache = std::make_shared<const RemoteMappingCache>();
+    known.cache = std::make_shared<const RemoteMappingCache>(discard(error));
   }
   known.generation = generation;
   return known.cache;
