@@ -3,6 +3,7 @@
 
 #include "access-control/user_info.hpp"
 #include "daemon/worker_task.hpp"
+#include "http/records.hpp"
 #include "logging/log.hpp"
 #include "server/api/task_list.hpp"
 #include "server/remote_tasks/refresh.hpp"
@@ -75,37 +76,64 @@ TaskListItem to_item(const TaskCacheItem& task) {
   return item;
 }
 
-// Calls `use` for one task after the other: there may be more than memory should hold.
-void each_remote_task(const SelectTasks& selection, const RpcEnvironment& env,
-                      const std::function<void(const std::string& remote, TaskListItem)>& use) {
-  const server::Scope scope(env, selection.view);
-  std::map<std::string, bool> selected;  // remotes, as their tasks come up
-  const auto is_selected = [&](const std::string& remote) {
-    const auto [known, added] = selected.try_emplace(remote);
-    if (added) known->second = remote == selection.remote.value_or(remote) && scope.includes_remote(remote);
-    return known->second;
-  };
-  TaskPage page(selection);
-  TaskArchiveIterator tasks(ReadableTaskCache(), selection.running, selection.since.value_or(INT64_MIN));
-  while (auto task = page.full() ? std::nullopt : tasks.next()) {
-    const std::string& remote = task->upid.remote;
-    if (!is_selected(remote)) continue;
-    try {
-      TaskListItem item = to_item(*task);
-      // Views know the only node of a backup server by another name than its tasks do.
-      const bool is_backup = task->upid.remote_type == zek::RemoteType::dqz;
-      if (scope.includes_node(remote, is_backup ? "localhost" : item.node) && page.takes(item))
-        use(remote, std::move(item));
-    } catch (const Error& error) {
-      logging::error("could not parse UPID: {}", chain(error));
+// The tasks that somebody selects, one after the other: there may be more than memory should hold.
+class SelectedTasks {
+ public:
+  SelectedTasks(SelectTasks selection, const RpcEnvironment& env)
+      : selection_(std::move(selection)),
+        scope_(env, selection_.view),
+        page_(selection_),
+        tasks_(ReadableTaskCache(), selection_.running, selection_.since.value_or(INT64_MIN)) {}
+
+  std::optional<TaskListItem> next() {
+    while (const auto task = page_.full() ? std::nullopt : tasks_.next()) {
+      const std::string& remote = task->upid.remote;
+      if (!includes_remote(remote)) continue;
+      try {
+        TaskListItem item = to_item(*task);
+        // Views know the only node of a backup server by another name than its tasks do.
+        const bool is_backup = task->upid.remote_type == zek::RemoteType::dqz;
+        if (scope_.includes_node(remote, is_backup ? "localhost" : item.node) && page_.takes(item)) return item;
+      } catch (const Error& error) {
+        logging::error("could not parse UPID: {}", chain(error));
+      }
     }
+    return std::nullopt;
   }
+
+ private:
+  bool includes_remote(const std::string& remote) {
+    const auto [known, added] = remotes_.try_emplace(remote);
+    if (added) known->second = remote == selection_.remote.value_or(remote) && scope_.includes_remote(remote);
+    return known->second;
+  }
+
+  const SelectTasks selection_;
+  const server::Scope scope_;
+  std::map<std::string, bool> remotes_;  // as their tasks come up
+  TaskPage page_;
+  TaskArchiveIterator tasks_;
+};
+
+// Some more of them as JSON, each behind a comma; nothing at the end.
+std::string write_some(SelectedTasks& tasks) {
+  std::string json;
+  for (int i = 0; i < 1000; ++i) {
+    const auto task = tasks.next();
+    if (!task) break;
+    json += ',' + schema::write_json(*task);
+  }
+  return json;
 }
 
-std::vector<TaskListItem> list_remote_tasks(SelectTasks selection, RpcEnvironment env) {
-  std::vector<TaskListItem> list;
-  each_remote_task(selection, env, [&](const auto&, TaskListItem task) { list.push_back(std::move(task)); });
-  return list;
+Async<Written<std::vector<TaskListItem>>> list_remote_tasks(SelectTasks selection, RpcEnvironment env) {
+  const auto tasks = co_await async::blocking([=] { return std::make_shared<SelectedTasks>(selection, env); });
+  co_return Written<std::vector<TaskListItem>>{http::produced([tasks](http::Sink sink) -> Async<void> {
+    const auto more = [&] { return async::blocking([tasks] { return write_some(*tasks); }); };
+    for (std::string json = (co_await more()).replace(0, 1, "["); !json.empty(); json = co_await more())
+      co_await sink.write(std::move(json));
+    co_await sink.write("]");
+  })};
 }
 
 void count(TaskCount& counts, zek::TaskStateType state) {
@@ -115,12 +143,13 @@ void count(TaskCount& counts, zek::TaskStateType state) {
 
 TaskStatistics get_remote_task_statistics(SelectTasks selection, RpcEnvironment env) {
   TaskStatistics statistics;
-  each_remote_task(selection, env, [&](const std::string& remote, const TaskListItem& task) {
-    if (!task.status) return;
-    const auto state = zek::task_state_type_from_status(*task.status);
-    count(statistics.by_type[task.worker_type], state);
-    count(statistics.by_remote[remote], state);
-  });
+  SelectedTasks tasks(std::move(selection), env);
+  while (const auto task = tasks.next()) {
+    if (!task->status) continue;
+    const auto state = zek::task_state_type_from_status(*task->status);
+    count(statistics.by_type[task->worker_type], state);
+    count(statistics.by_remote[zek::RemoteUpid::parse(task->upid).remote], state);
+  }
   return statistics;
 }
 
