@@ -1,6 +1,5 @@
 #include "server/startup.hpp"
 
-#include <malloc.h>
 #include <sys/resource.h>
 #include <thread>
 
@@ -9,6 +8,7 @@
 #include "daemon/task_control.hpp"
 #include "daemon/worker_task.hpp"
 #include "server/api/root.hpp"
+#include "server/memory.hpp"
 #include "server/pages.hpp"
 #include "server/setup.hpp"
 #include "sys/blocking.hpp"
@@ -61,11 +61,7 @@ Async<void> run_and_end(daemons::Service (*start)(), int& status) {
 }  // namespace
 
 void prepare_process(const char* level_variable, logging::Output output) {
-  // Long answers of remotes come and go all the time. Whoever gives their memory back each time gets new pages that the
-  // system must clear first; whoever keeps it all, in dozens of arenas, has hundreds of megabytes that nobody uses.
-  mallopt(M_ARENA_MAX, static_cast<int>(std::max(1u, std::thread::hardware_concurrency())));
-  mallopt(M_MMAP_THRESHOLD, 32 << 20);
-  mallopt(M_TRIM_THRESHOLD, 64 << 20);
+  keep_freed_memory();
 
   // Every connection needs a descriptor. Programs begin with 1024 of them, for the sake of those that call select().
   rlimit descriptors{};

@@ -1,7 +1,5 @@
 #include "server/jobs/jobs.hpp"
 
-#include <malloc.h>
-
 #include "async/semaphore.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
@@ -9,6 +7,7 @@
 #include "server/jobs/log_rotation.hpp"
 #include "server/jobs/node_mapping.hpp"
 #include "server/jobs/resource_refresh.hpp"
+#include "server/memory.hpp"
 #include "server/metric_collection/collection.hpp"
 #include "server/metric_collection/host.hpp"
 #include "server/metric_collection/store.hpp"
@@ -20,11 +19,6 @@ using enum async::First;
 
 namespace server {
 namespace {
-
-// What freed memory the allocator still has after answers about large fleets.
-Async<void> release_memory() {
-  return async::blocking([] { malloc_trim(0); });
-}
 
 // They start in this order.
 constexpr Job kJobs[] = {
@@ -39,7 +33,7 @@ constexpr Job kJobs[] = {
     {"remote-updates", 6h, kAtOnce, remote_updates::refresh_all_remote_updates,
      "could not refresh remote update cache"},
     {"ceph-detection", 5min, kAtOnce, ceph::detect_ceph_clusters, "ceph auto-detection sweep failed"},
-    {"memory-release", 30s, kAligned, release_memory, "could not release memory"},
+    {"memory-release", 30s, kAligned, release_freed_memory, "could not release memory"},
 };
 
 // Each job has a loop of its own choice; all its passes run there, one after the other.
