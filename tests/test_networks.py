@@ -167,10 +167,11 @@ def test_what_a_caller_sees_and_asks_for(console, client, clusters):
     refused = console.client("bob@zek").request("GET", "sdn/controllers").json
     assert (refused["status"], refused["message"]) == (403, "user has no access to resources")
 
-    clusters["east"].faults = {"* GET *": refuse("no")}
-    found = client.get("sdn/controllers", remotes=["east", "west", "nobody", "vault"], ty="evpn", pending=0)
+    clusters["east"].faults, clusters["north"].faults = {"* GET *": refuse("no")}, {"* GET *": hang}
+    found = client.get("sdn/controllers", remotes=["east", "north", "west", "nobody", "vault"], ty="evpn", pending=0)
     assert [entry["remote"] for entry in found] == ["west"]
-    assert clusters["west"].requests[-1].target.endswith("/cluster/sdn/controllers?pending=0&type=evpn")
+    [request] = clusters["west"].requested("* GET cluster/sdn/controllers")
+    assert request.target.endswith("?pending=0&type=evpn")
     assert "could not fetch controllers from remote east: api error (status = 500: no)" in console.output
     for wrong in {"zone": "toolongid"}, {"zone": "a-b"}, {"vrf-vxlan": 0}, {"remotes": [{"remote": "east"}]}:
         body = {"zone": "blue", "remotes": []} | wrong

@@ -2,6 +2,7 @@
 #pragma once
 #include "server/connections.hpp"
 #include "server/parallel_fetcher.hpp"
+#include "server/patience.hpp"
 #include "server/resources/scope.hpp"
 
 namespace api {
@@ -37,13 +38,13 @@ Async<std::vector<OfRemote<Object>>> list_on_clusters(std::optional<std::vector<
     scope.require_any_resource();
     return server::visible_remotes(scope, {.type = zek::RemoteType::vxq, .ids = remotes});
   });
-  const auto results = co_await server::run_on_all_remotes(clusters, [&](zek_config::Remote remote, std::string) {
-    return list(vxq::VxqClient(server::connect_to_remote(remote)));
+  auto results = co_await server::run_on_all_remotes(clusters, [&](zek_config::Remote remote, std::string) {
+    return server::ask_patiently(remote.id, list(vxq::VxqClient(server::connect_to_remote(remote))));
   });
   std::vector<OfRemote<Object>> all;
-  for (const auto& [remote, fetched] : results) {
-    if (const auto& objects = fetched.outcome.result)
-      for (const auto& object : *objects) all.push_back({remote, object});
+  for (auto& [remote, fetched] : results) {
+    if (auto& objects = fetched.outcome.result)
+      for (auto& object : *objects) all.push_back({remote, std::move(object)});
     else
       failed(remote, chain(objects.error()));
   }
