@@ -107,6 +107,16 @@ def test_stop_answers_what_is_under_way(console):
     console.start()
 
 
+def test_what_a_killed_daemon_was_writing_is_removed(console):
+    """Much of it is secret."""
+    console.stop()
+    files = [CONFIG / directory / "default.tmp_a1B2c3" for directory in ("access", "acme/accounts", "auth", "autoinst")]
+    for file in files:
+        file.write_text("half a ke")
+    console.start()
+    wait_for(lambda: not any(file.exists() for file in files))
+
+
 def test_silent_remotes_and_name_servers_hold_up_no_stop(console, simulation):
     for name in "silent", "nameless":
         remote = simulation.cluster(name, nodes=3)

@@ -37,7 +37,8 @@ daemons::Service start() {
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   server::keep_index_page_present();
   server::finish_interrupted_replacement();
-  for (const char* own : {"/etc/quorvex-fleet-console/auth", "/etc/quorvex-fleet-console/access"})
+  for (const char* own :
+       {"/etc/quorvex-fleet-console/access", "/etc/quorvex-fleet-console/acme", "/etc/quorvex-fleet-console/auth"})
     sys::remove_abandoned_files(own);
   auto config = server::make_api_config(router::RpcEnvironmentType::privileged_daemon, commands);
   config->trust_forwarded = true;
