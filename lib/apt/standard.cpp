@@ -22,10 +22,9 @@ constexpr Component kComponents[]{
      "This is the default, stable, and recommended repository, available for all Quorvex subscription users.",
      "This repository holds the production-ready Quorvex Ceph {} packages."},
     {"no-subscription", "No-Subscription", DOWNLOADS,
-     "This is the recommended repository for testing and non-production use. Its packages are not as heavily tested "
-     "and "
-     "validated as the production ready enterprise repository. You don't need a subscription key to access this "
-     "repository.",
+     "This is the recommended repository for testing and non-production use. Its packages are not as heavily "
+     "tested and validated as the production ready enterprise repository. You don't need a subscription key to access "
+     "this repository.",
      "This repository holds the Quorvex Ceph {} packages intended for non-production use."},
     {"test", "Test", DOWNLOADS,
      "This repository contains the latest packages and is primarily used for test labs and by developers to test new "

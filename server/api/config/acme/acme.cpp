@@ -19,7 +19,7 @@ struct GetTerms {
   static constexpr auto fields() { return Fields{field<&GetTerms::directory>("The ACME Directory.")}; }
 };
 
-// What the helper for challenges over DNS can do, and the settings that each of its ways takes.
+// One of the helper's ways to prove a name over DNS.
 struct ChallengeSchema {
   std::string id, name, type;
   JsonValue schema;
