@@ -100,6 +100,40 @@ TEST_F(UnixSocketTest, SaysWhyNobodyAnswers) {
   ::close(listener);
 }
 
+// More than the queue of the socket takes, before anybody accepts them.
+TEST_F(UnixSocketTest, AnswersABurst) {
+  const int listener = listen();
+  const auto serve_late = [](int socket) -> Async<void> {
+    co_await async::sleep(50ms);
+    co_await serve_plain(socket, [](Request) -> Async<Response> { co_return Response{.body = "here"}; }, {}, {});
+  };
+  const auto ask_at_once = [&]() -> Async<void> {
+    async::spawn(serve_late(listener));
+    std::vector<Async<Response>> calls;
+    for (int i = 0; i < 100; ++i) calls.push_back(send_over_unix_socket(path_, {}));
+    for (const auto& answer : co_await async::all(std::move(calls))) EXPECT_TRUE(answer.has_value());
+  };
+  async::run(ask_at_once());
+}
+
+TEST_F(UnixSocketTest, GivesUpOnAServerThatNeverPauses) {
+  const int listener = listen();
+  bool given_up = false;
+  std::thread server([&] {
+    const int connection = ::accept(listener, nullptr, nullptr);
+    std::string hints;
+    for (int i = 0; i < 1000; ++i) hints += "HTTP/1.1 103 Early Hints\r\n\r\n";
+    for (const auto end = std::chrono::steady_clock::now() + 5s; !given_up && std::chrono::steady_clock::now() < end;)
+      given_up = ::send(connection, hints.data(), hints.size(), MSG_NOSIGNAL) < 0;
+    ::close(connection);
+  });
+  EXPECT_EQ(failure([&] { return async::with_time_limit(50ms, send_over_unix_socket(path_, {})); }),
+            "timed out after 0.05 s");
+  server.join();
+  EXPECT_TRUE(given_up);
+  ::close(listener);
+}
+
 TEST_F(UnixSocketTest, SaysWhyTheRequestCouldNotBeSent) {
   class Broken : public Source {
     Async<std::string> next() override { throw Error("the disk is gone"); }

@@ -27,6 +27,7 @@ constexpr auto kLastIdle = 5s;
 constexpr auto kStall = 60s;
 constexpr std::size_t kKept = 1024;  // buffer of an idle connection
 constexpr std::size_t kLong = 8192;
+constexpr std::size_t kTurn = 64 << 10;  // read at once before the loop's other connections have theirs
 
 // One for each loop.
 class Watch : public asio::execution_context::service {
@@ -159,7 +160,15 @@ Async<void> Socket::wait_for_input() {
 Async<bool> Socket::fill() {
   while (true) {
     const auto got = try_read();
-    if (got) co_return *got > 0;
+    if (got) {
+      read_at_once_ += *got;
+      if (read_at_once_ >= kTurn) {
+        read_at_once_ = 0;
+        co_await asio::post(handle_.get_executor(), asio::use_awaitable);
+      }
+      co_return *got > 0;
+    }
+    read_at_once_ = 0;
     co_await wait(got.error());
   }
 }

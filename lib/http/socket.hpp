@@ -86,6 +86,7 @@ class Socket final : public Stream, Watched {
   Clock::time_point stalled_since_ = kForever;
   int unsent_ = 0;
   bool timed_out_ = false;
+  std::size_t read_at_once_ = 0;  // from a peer that never makes us wait
 };
 
 }  // namespace http
