@@ -157,8 +157,8 @@ void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>&
   auto new_users = prepare(user_config, users, "could not store user config");
   auto new_acl = prepare(acl_config, acl, "could not store acl config");
   for (const Authid& token : tokens) remove_secret(token);
+  new_acl.replace();  // first, or the next one with this name could inherit the rights
   new_users.replace();
-  new_acl.replace();
 }
 
 }  // namespace directory

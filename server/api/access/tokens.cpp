@@ -166,8 +166,8 @@ void delete_token(DeleteToken parameters, RpcEnvironment) {
   auto new_users = user_config.prepare(users);
   auto new_acl = access_control::acl_config.prepare(acl);
   access_control::token_secrets().remove(id.to_string());
+  new_acl.replace();  // first, or the next one with this name could inherit the rights
   new_users.replace();
-  new_acl.replace();
 }
 
 }  // namespace

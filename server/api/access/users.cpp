@@ -188,8 +188,8 @@ void delete_user(DeleteUser parameters, RpcEnvironment) {
                    chain(std::current_exception()));
   }
   for (const ApiToken& token : tokens) access_control::token_secrets().remove(token.tokenid.to_string());
+  new_acl.replace();  // first, or the next one with this name could inherit the rights
   new_users.replace();
-  new_acl.replace();
   try {
     tfa::remove_user(id.to_string());  // last: as long as the account is there, its second factor protects it
   } catch (const std::exception&) {
