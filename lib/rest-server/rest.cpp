@@ -55,7 +55,7 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
   if (response.logged) return;
   if (response.status < 100 || response.status > 299) {
     std::string_view reason = http::reason_phrase(response.status);
-    logging::error("{} {}: {} {}: [client {}] {}", entry.method, entry.target, response.status,
+    logging::error("{} {}: {} {}: [client {}] {:.3072}", entry.method, entry.target, response.status,
                    reason.empty() ? "unknown reason" : reason, entry.client.text(),
                    response.error_message.value_or("request failed"));
   }
@@ -67,7 +67,7 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
 
 Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request) {
   const std::string* agent = request.headers.text("User-Agent");
-  LogEntry entry{.method = request.method,
+  LogEntry entry{.method = request.method.substr(0, 32),
                  .target = without_passwords(request.target.substr(0, 3072)),
                  .agent = agent ? agent->substr(0, 128) : "-",
                  .client = client_of(*config, request)};
