@@ -3,6 +3,7 @@
 #include "client/discreet.hpp"
 #include "config/cached_file.hpp"
 #include "server/remote_cache.hpp"
+#include "vxq-client/nodes.hpp"
 
 namespace server {
 namespace {
@@ -175,6 +176,15 @@ vxq::VxqClient connect_to_cluster(std::string_view id) {
 
 vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint) {
   return vxq::VxqClient(connect_to_endpoint(configured_remote(id, zek_config::RemoteType::vxq), endpoint));
+}
+
+Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster) {
+  constexpr std::size_t kMostNodes = 1000;
+  auto nodes = co_await cluster(vxq::list_nodes);
+  if (nodes.size() > kMostNodes) throw Error("the cluster claims to have {} nodes", nodes.size());
+  std::vector<std::string> names;
+  for (auto& node : nodes) names.push_back(std::move(node.node));
+  co_return names;
 }
 
 std::shared_ptr<ApiClient> connect_to_backup_server(std::string_view id) {

@@ -32,6 +32,10 @@ zek_config::Remote configured_remote(std::string_view id, zek_config::RemoteType
 vxq::VxqClient connect_to_cluster(std::string_view id);
 vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint);
 
+// The names of its nodes, as the cluster lists them. Callers ask all of them at once, so a list that is longer than any
+// cluster's is refused.
+Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster);
+
 // Throws unless this is a backup server.
 std::shared_ptr<client::ApiClient> connect_to_backup_server(std::string_view id);
 

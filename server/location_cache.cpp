@@ -59,20 +59,19 @@ Async<Locations> fetch_or_recall(Remote remote) {
 
 Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Locations known) {
   const auto common = parse_location((co_await ask_patiently(id, cluster(vxq::get_cluster_options))).location);
-  const auto nodes = co_await ask_patiently(id, cluster(vxq::list_nodes));
+  const auto nodes = co_await ask_patiently(id, list_cluster_nodes(cluster));
   std::vector<Async<vxq::NodeConfig>> calls;
-  for (const auto& node : nodes)
-    calls.push_back(ask_patiently(id + "/" + node.node,
-                                  cluster(vxq::get_node_config, node.node, vxq::NodeConfigProperty("location"))));
+  for (const std::string& node : nodes)
+    calls.push_back(
+        ask_patiently(id + "/" + node, cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location"))));
   const auto configs = co_await async::all(std::move(calls));
 
   CachedLocationInfo info;
   for (std::size_t i = 0; i < nodes.size(); ++i) {
-    if (!configs[i])
-      logging::debug("could not get node config for '{}': {}", nodes[i].node, message_of(configs[i].error()));
-    auto location = configs[i] ? parse_location(configs[i]->location) : recall(known, nodes[i].node);
+    if (!configs[i]) logging::debug("could not get node config for '{}': {}", nodes[i], message_of(configs[i].error()));
+    auto location = configs[i] ? parse_location(configs[i]->location) : recall(known, nodes[i]);
     if (!location) location = common;
-    if (location) info.node_locations[nodes[i].node] = std::move(*location);
+    if (location) info.node_locations[nodes[i]] = std::move(*location);
   }
   if (info.node_locations.empty()) co_return std::nullopt;
   co_return info;

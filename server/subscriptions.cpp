@@ -50,7 +50,7 @@ Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known) {
   const vxq::VxqClient cluster(connect_to_remote(remote));
   if (known.empty() && !is_cluster) known["localhost"];
   if (known.empty())
-    for (auto& node : co_await ask_patiently(remote.id, cluster(vxq::list_nodes))) known[node.node];
+    for (const auto& node : co_await ask_patiently(remote.id, list_cluster_nodes(cluster))) known[node];
 
   std::vector<std::optional<NodeSubscriptionInfo>*> missing;
   std::vector<Async<NodeSubscriptionInfo>> calls;

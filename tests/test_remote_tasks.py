@@ -100,11 +100,12 @@ def test_broken_remotes_take_nothing_from_the_others(console, east, vault):
     client = console.client()
     before = listed(client)
     good, bad = run_task(vault, "node1", "prune", later=2), run_task(east, "node2", "lost", later=2)
-    good.end()
+    good.end("e" * 10_000)
     bad.end()
     east.faults = {"* GET nodes/node2/tasks": reply([{"upid": 7, "starttime": "soon"}])}
     assert refresh(client) == "WARNINGS: 1"
     assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}"}
+    assert listed(client)[f"dqz:vault!{good.upid}"] == "e" * 500
     east.faults = {}
     assert refresh(client) == "OK"
     assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}", f"vxq:east!{bad.upid}"}

@@ -76,8 +76,8 @@ auto list_on_nodes(InNodes at, List list) -> std::invoke_result_t<List, const Vx
   const VxqClient cluster = server::connect_to_cluster(at.remote);
   if (at.node) co_return co_await list(cluster, *at.node);
   typename std::invoke_result_t<List, const VxqClient&, std::string>::value_type all;
-  for (const auto& each : co_await cluster(vxq::list_nodes))
-    std::ranges::move(co_await list(cluster, each.node), std::back_inserter(all));
+  for (const std::string& node : co_await server::list_cluster_nodes(cluster))
+    std::ranges::move(co_await list(cluster, node), std::back_inserter(all));
   co_return all;
 }
 

@@ -19,6 +19,7 @@ using zek::RemoteType, zek::RemoteUpid;
 using zek_config::Remote, zek_config::Remotes;
 
 constexpr std::uint64_t kMostTasks = 5000;       // of one node at a time
+constexpr std::size_t kLongestText = 500;        // of what they say of a task: all of it is kept for a week
 constexpr std::int64_t kFirstFetch = 7 * 86400;  // how far back a new node is asked
 constexpr auto kPatience = 10s;                  // of a pass with its remotes; those that are silent go on behind it
 
@@ -72,6 +73,9 @@ Async<std::vector<TaskCacheItem>> fetch_node_tasks(Remote remote, std::string no
   const auto requester = connect_to_remote(remote);
   std::vector<TaskCacheItem> tasks;
   const auto add = [&](auto& task) {
+    if (tasks.size() == kMostTasks || task.upid.size() > kLongestText) return;
+    if (task.status && task.status->size() > kLongestText)
+      task.status = fmt::format("{:.{}}", *task.status, kLongestText);
     tasks.push_back(
         {{remote.id, std::move(task.upid), remote.type}, task.starttime, std::move(task.status), task.endtime});
   };
