@@ -95,9 +95,15 @@ bool are_whole(Arguments arguments) {
   return std::ranges::all_of(arguments, [](auto* one) { return one->is_number_integer() || one->is_boolean(); });
 }
 
+// What is infinite, or no number at all, has no text.
+double finite(double value) {
+  if (!std::isfinite(value)) throw Error("a number is too large");
+  return value;
+}
+
 template <class Whole, class Broken>
 JsonValue calculate(Arguments arguments, Whole whole, Broken broken) {
-  if (!are_whole(arguments)) return broken(number(*arguments[0]), number(*arguments[1]));
+  if (!are_whole(arguments)) return finite(broken(number(*arguments[0]), number(*arguments[1])));
   std::int64_t result;
   if (whole(integer(*arguments[0]), integer(*arguments[1]), &result)) throw Error("a number is too large");
   return result;
@@ -180,7 +186,7 @@ JsonValue remainder(Arguments arguments) {
 
 JsonValue power(Arguments arguments) {
   if (!are_whole(arguments) || integer(*arguments[1]) < 0)
-    return std::pow(number(*arguments[0]), number(*arguments[1]));
+    return finite(std::pow(number(*arguments[0]), number(*arguments[1])));
   const double result = std::pow(number(*arguments[0]), number(*arguments[1]));
   if (std::abs(result) >= 0x1p63) throw Error("a number is too large");
   std::int64_t base = integer(*arguments[0]), exact = 1;
