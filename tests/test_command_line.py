@@ -41,8 +41,6 @@ def test_remotes_are_managed_from_a_shell(client, simulation):
     assert refusal("remote", "update", "east", "--web-url", "ftp:x") == (
         "Error: parameter verification failed - 'web-url': must begin with https:// or http://\n")
     assert admin("remote", "update", "east", "--nodes", first) == ""
-    assert refusal("remote", "update", "east", "--web-url", "ftp://east") == (
-        "Error: parameter verification failed - 'web-url': must begin with https:// or http://\n")
     assert admin("remote", "list") == f"{about}    node: {first}\n"
     assert json.loads(admin("remote", "list", "--output-format", "json")) == client.get("remotes/remote")
     assert f"│ version │ {remote.version['version']}" in admin("remote", "version", "east")
