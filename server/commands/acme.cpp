@@ -56,16 +56,15 @@ struct DeactivateAccount : AccountName {
 };
 
 Async<void> list_accounts(OutputParameters parameters, RpcEnvironment env) {
-  return show(api_method_at("GET config/acme/account"), JsonValue::object(), std::move(env),
-              get_output_format(parameters), table_options_from_env());
+  return show(api_method_at("GET config/acme/account"), JsonValue::object(), std::move(env), parameters);
 }
 
 Async<void> show_account(ShowAccount parameters, RpcEnvironment env) {
   TextTableOptions options = table_options_from_env();
   const CellRenderer as_json = [](const JsonValue& value, const JsonValue&) { return json::to_indented_text(value); };
   options.columns = {{.name = "account", .renderer = as_json}, {"directory"}, {"location"}, {"tos"}};
-  return show(api_method_at("GET config/acme/account/{name}"), {{"name", parameters.name}}, std::move(env),
-              get_output_format(parameters), std::move(options));
+  return show(api_method_at("GET config/acme/account/{name}"), {{"name", parameters.name}}, std::move(env), parameters,
+              std::move(options));
 }
 
 Async<void> register_account(RegisterAccount parameters, RpcEnvironment env) {
@@ -96,13 +95,11 @@ struct AddPlugin : acme::DnsPluginCore {
 };
 
 Async<void> list_plugins(OutputParameters parameters, RpcEnvironment env) {
-  return show(api_method_at("GET config/acme/plugins"), JsonValue::object(), std::move(env),
-              get_output_format(parameters), table_options_from_env());
+  return show(api_method_at("GET config/acme/plugins"), JsonValue::object(), std::move(env), parameters);
 }
 
 Async<void> show_plugin(ShowPlugin parameters, RpcEnvironment env) {
-  return show(api_method_at("GET config/acme/plugins/{id}"), {{"id", parameters.id}}, std::move(env),
-              get_output_format(parameters), table_options_from_env());
+  return show(api_method_at("GET config/acme/plugins/{id}"), {{"id", parameters.id}}, std::move(env), parameters);
 }
 
 Async<void> add_plugin(AddPlugin parameters, RpcEnvironment env) {

@@ -15,10 +15,10 @@ const router::ApiMethod& api_method_at(std::string_view verb_and_path) {
   return *method;
 }
 
-Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env, std::string format,
-                 command_line::TextTableOptions options) {
+Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env,
+                 command_line::OutputParameters output, command_line::TextTableOptions options) {
   const JsonValue result = co_await router::call_method(method, std::move(parameters), std::move(env));
-  command_line::format_and_print_result(result, *method.returns, format, options);
+  command_line::format_and_print_result(result, *method.returns, command_line::get_output_format(output), options);
 }
 
 Async<void> run_task(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env) {

@@ -9,8 +9,9 @@ namespace commands {
 const router::ApiMethod& api_method_at(std::string_view verb_and_path);
 
 // Prints what a method returns.
-Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env, std::string format,
-                 command_line::TextTableOptions options);
+Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env,
+                 command_line::OutputParameters output = {},
+                 command_line::TextTableOptions options = command_line::table_options_from_env());
 
 // Starts a task by a method and waits for it; throws the error that it ends with.
 Async<void> run_task(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env);

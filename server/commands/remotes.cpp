@@ -13,8 +13,7 @@ using zek_config::Remote;
 
 Async<void> list(OutputParameters parameters, RpcEnvironment env) {
   const ApiMethod& method = api_method_at("GET remotes/remote");
-  const std::string format = get_output_format(parameters);
-  if (format != "text") co_return co_await show(method, JsonValue::object(), env, format, {});
+  if (get_output_format(parameters) != "text") co_return co_await show(method, JsonValue::object(), env, parameters);
   const auto remotes = from_value<std::vector<Remote>>(co_await call_method(method, JsonValue::object(), env));
   if (remotes.empty()) print_out("No remotes configured\n");
   for (const Remote& remote : remotes) {
@@ -49,8 +48,8 @@ Async<void> remove(RemoveRemote parameters, RpcEnvironment env) {
 }
 
 Async<void> show_version(api::RemoteId remote, RpcEnvironment env) {
-  return show(api_method_at("GET remotes/remote/{id}/version"), to_value(remote), std::move(env), get_output_format(),
-              {});
+  return show(api_method_at("GET remotes/remote/{id}/version"), to_value(remote), std::move(env), {},
+              TextTableOptions());
 }
 
 constexpr ApiMethod kList = api_method<list>({.description = "List all the remotes this instance is managing."});
