@@ -12,6 +12,7 @@
 #include "server/metric_collection/host.hpp"
 #include "server/metric_collection/store.hpp"
 #include "server/remote_tasks/refresh.hpp"
+#include "server/remote_tasks/task_cache.hpp"
 #include "server/remote_updates/summary.hpp"
 
 using namespace std::chrono_literals;

@@ -6,7 +6,6 @@
 #include "server/parallel_fetcher.hpp"
 #include "server/remote_tasks/task_cache.hpp"
 #include "server/shared_names.hpp"
-#include "sys/directory.hpp"
 #include "sys/time.hpp"
 #include "vxq-client/nodes.hpp"
 
@@ -206,12 +205,6 @@ Async<void> refresh_task_cache(std::vector<Remote> remotes) {
   for (Remote& remote : remotes) members.push_back(fetch_remote_tasks(std::move(remote), state, calls));
   for (const auto& result : co_await async::all(std::move(members)))
     if (!result) std::rethrow_exception(result.error());
-}
-
-void create_cache_directory() {
-  sys::CreateOptions options = sys::get_api_create_options();
-  options.mode = 0750;
-  sys::create_path(TaskCacheConfig().directory, {}, options);
 }
 
 Async<void> follow_remote_tasks() {

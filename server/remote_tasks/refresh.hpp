@@ -13,8 +13,6 @@ Async<void> track_remote_task(zek::RemoteUpid task);
 // Fetches the ended tasks of these remotes. Those that fail are logged.
 Async<void> refresh_task_cache(std::vector<zek_config::Remote> remotes);
 
-void create_cache_directory();  // once, before anything else
-
 // One pass of the background job.
 Async<void> follow_remote_tasks();
 

@@ -5,6 +5,7 @@
 
 #include "config/cached_file.hpp"
 #include "logging/log.hpp"
+#include "sys/directory.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
 #include "text/system_error.hpp"
@@ -110,11 +111,21 @@ ArchiveFile create_archive(const WritableTaskCache& cache, std::int64_t starttim
   return {path, starttime};
 }
 
+sys::FileLockGuard lock_directory(const TaskCacheConfig& config, sys::LockKind kind) {
+  create_cache_directory(config);  // caches may be deleted at any time
+  return sys::open_file_locked(config.directory / ".lock", std::chrono::seconds(10), kind, config.options);
+}
+
 }  // namespace
 
+void create_cache_directory(const TaskCacheConfig& config) {
+  sys::CreateOptions options = config.options;
+  options.mode = 0750;
+  sys::create_path(config.directory, {}, options);
+}
+
 ReadableTaskCache::ReadableTaskCache(TaskCacheConfig configuration, sys::LockKind kind)
-    : config(std::move(configuration)),
-      lock_(sys::open_file_locked(file(".lock"), std::chrono::seconds(10), kind, config.options)) {}
+    : config(std::move(configuration)), lock_(lock_directory(config, kind)) {}
 
 TaskArchiveIterator::TaskArchiveIterator(const ReadableTaskCache& cache, bool active_only, std::int64_t since) try
     : journal_(active_only ? std::make_shared<Tasks>() : read_journal(cache)) {

@@ -20,6 +20,9 @@ struct TaskCacheConfig {
   std::size_t archives = 7, plain_archives = 2;
 };
 
+// Locking a cache does so as well, but the daemon is not to start where it can't.
+void create_cache_directory(const TaskCacheConfig& config = {});
+
 // Whoever holds the lock of the cache: many may read, or one may write.
 class ReadableTaskCache {
  public:

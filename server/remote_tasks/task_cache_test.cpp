@@ -98,6 +98,9 @@ TEST_F(TaskCache, BrokenFilesCostOnlyWhatIsBroken) {
     EXPECT_EQ(tasks[2].upid.upid, upid("b"));
     apply_task_journal(WritableTaskCache(config));
   }
+  fs::remove_all(config.directory);
+  add_tracked_task_to_cache(WritableTaskCache(config), task("e", 500));
+  EXPECT_EQ(list().size(), 1u);
 }
 
 TEST_F(TaskCache, ArchivesMoveOnOnceADay) {
