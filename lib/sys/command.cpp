@@ -3,20 +3,16 @@
 #include <algorithm>
 #include <fcntl.h>
 #include <fmt/chrono.h>
-#include <fmt/ranges.h>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include "sys/blocking.hpp"
 #include "sys/file.hpp"
-#include "text/quote.hpp"
+#include "sys/spawn.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
-
-extern char** environ;
 
 namespace sys {
 namespace {
@@ -42,55 +38,16 @@ Fd input_file(std::string_view input) {
   return file;
 }
 
-std::string printed(const Command& command) {
-  std::vector<std::string> words;
-  for (const std::string& argument : command.arguments) words.push_back(text::quoted(argument));
-  return fmt::format("{}", fmt::join(words, " "));
-}
-
-std::vector<char*> pointers(const std::vector<std::string>& texts) {
-  std::vector<char*> out;
-  for (const std::string& text : texts) out.push_back(const_cast<char*>(text.c_str()));
-  return out;
-}
-
-std::vector<char*> environment_of(const Command& command) {
-  std::vector<char*> variables = pointers(command.environment);
-  for (char** inherited = environ; *inherited; ++inherited) {
-    std::string_view variable = *inherited, name = variable.substr(0, variable.find('=') + 1);
-    if (std::ranges::none_of(command.environment, [&](const std::string& own) { return own.starts_with(name); }))
-      variables.push_back(*inherited);
-  }
-  return variables;
-}
-
 // A started program in a process group of its own. Whoever does not wait for its end ends it, with all that it started.
 class Process {
  public:
   Process(const Command& command, const Fd& input, const Fd& output, const Fd& errors) {
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, input.get(), STDIN_FILENO);
-    posix_spawn_file_actions_adddup2(&actions, output.get(), STDOUT_FILENO);
-    posix_spawn_file_actions_adddup2(&actions, errors.get(), STDERR_FILENO);
-    if (command.passed) posix_spawn_file_actions_adddup2(&actions, command.passed->get(), command.passed->get());
-
-    posix_spawnattr_t attributes;  // a daemon's blocked and ignored signals are not the program's
-    posix_spawnattr_init(&attributes);
-    sigset_t none, all;
-    sigemptyset(&none);
-    sigfillset(&all);
-    posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setsigdefault(&attributes, &all);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETPGROUP);
-
-    std::vector<char*> arguments = pointers(command.arguments), environment = environment_of(command);
-    arguments.push_back(nullptr);
-    environment.push_back(nullptr);
-    int error = posix_spawnp(&id_, arguments[0], &actions, &attributes, arguments.data(), environment.data());
-    posix_spawn_file_actions_destroy(&actions);
-    posix_spawnattr_destroy(&attributes);
-    if (error) throw Error("failed to execute {} - {}", printed(command), text::system_error(error));
+    FirstFiles files;
+    files.pass(input.get(), STDIN_FILENO);
+    files.pass(output.get(), STDOUT_FILENO);
+    files.pass(errors.get(), STDERR_FILENO);
+    if (command.passed) files.pass(command.passed->get(), command.passed->get());
+    id_ = spawn(command.arguments, command.environment, files, Leads::kGroup);
   }
   Process(const Process&) = delete;
   ~Process() {
@@ -172,19 +129,19 @@ CommandOutput execute(const Command& command) {
     if (count == 0 && !running) break;  // what it left behind in the background may keep its outputs open
     if (ready[0].revents) running.reset();
     if (running && milliseconds_left() == 0)
-      throw Error("command {} failed - no end within {}", printed(command), *command.time_limit);
+      throw Error("command {} failed - no end within {}", printed(command.arguments), *command.time_limit);
     if (running && command.is_given_up && command.is_given_up()) process.end_now();
     if (ready[1].revents) take(output.read, result.output);
     if (ready[2].revents) take(errors.read, result.errors);
     hand_over_lines(command, result.output, false);
     hand_over_lines(command, result.errors, true);
     if (std::max(result.output.size(), result.errors.size()) > command.size_limit)
-      throw Error("command {} failed - output of more than {} bytes", printed(command), command.size_limit);
+      throw Error("command {} failed - output of more than {} bytes", printed(command.arguments), command.size_limit);
   }
   hand_over_lines(command, result.output, false, true);
   hand_over_lines(command, result.errors, true, true);
   std::optional<int> status = process.wait();
-  if (!status) throw Error("command {} failed - its end is unknown", printed(command));
+  if (!status) throw Error("command {} failed - its end is unknown", printed(command.arguments));
   result.wait_status = *status;
   return result;
 }
@@ -206,7 +163,7 @@ std::string run_command(const Command& command) {
     check_command_output(result, command.accepts);
     if (!text::is_utf8(result.output)) throw Error("output is not UTF-8");
   } catch (const Error& error) {
-    throw Error("command {} failed - {}", printed(command), error.message());
+    throw Error("command {} failed - {}", printed(command.arguments), error.message());
   }
   return std::move(result.output);
 }

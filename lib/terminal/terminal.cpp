@@ -2,17 +2,14 @@
 
 #include <array>
 #include <csignal>
-#include <cstdlib>
 #include <fcntl.h>
 #include <poll.h>
-#include <spawn.h>
 #include <sys/ioctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include "sys/spawn.hpp"
 #include "text/system_error.hpp"
-
-extern char** environ;
 
 namespace terminal {
 namespace {
@@ -32,32 +29,12 @@ sys::Fd open_terminal(std::string& name) {
 }
 
 // The first terminal that the leader of a session opens becomes the session's own.
-pid_t start(std::vector<std::string> command, const std::string& terminal) {
-  posix_spawn_file_actions_t actions;
-  posix_spawn_file_actions_init(&actions);
-  posix_spawn_file_actions_addopen(&actions, STDIN_FILENO, terminal.c_str(), O_RDWR, 0);
-  posix_spawn_file_actions_adddup2(&actions, STDIN_FILENO, STDOUT_FILENO);
-  posix_spawn_file_actions_adddup2(&actions, STDIN_FILENO, STDERR_FILENO);
-
-  posix_spawnattr_t attributes;
-  posix_spawnattr_init(&attributes);
-  sigset_t none, all;
-  sigemptyset(&none);
-  sigfillset(&all);
-  posix_spawnattr_setsigmask(&attributes, &none);
-  posix_spawnattr_setsigdefault(&attributes, &all);
-  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSID);
-
-  std::vector<char*> arguments;
-  for (std::string& argument : command) arguments.push_back(argument.data());
-  arguments.push_back(nullptr);
-  ::setenv("TERM", "xterm-256color", 1);
-  pid_t process = 0;
-  const int error = ::posix_spawnp(&process, arguments[0], &actions, &attributes, arguments.data(), environ);
-  posix_spawn_file_actions_destroy(&actions);
-  posix_spawnattr_destroy(&attributes);
-  if (error) throw Error("failed to execute '{}' - {}", command.front(), text::system_error(error));
-  return process;
+pid_t start(const std::vector<std::string>& command, const std::string& terminal) {
+  sys::FirstFiles files;
+  files.open(terminal, O_RDWR, STDIN_FILENO);
+  files.pass(STDIN_FILENO, STDOUT_FILENO);
+  files.pass(STDIN_FILENO, STDERR_FILENO);
+  return sys::spawn(command, {"TERM=xterm-256color"}, files, sys::Leads::kSession);
 }
 
 unsigned short read_number(std::string_view bytes) {
@@ -66,11 +43,11 @@ unsigned short read_number(std::string_view bytes) {
 
 }  // namespace
 
-Terminal::Terminal(std::vector<std::string> command) {
+Terminal::Terminal(const std::vector<std::string>& command) {
   std::string name;
   output_ = open_terminal(name);
   input_ = sys::Fd(::fcntl(output_.get(), F_DUPFD_CLOEXEC, 0));
-  process_ = start(std::move(command), name);
+  process_ = start(command, name);
   ended_ = sys::Fd(static_cast<int>(::syscall(SYS_pidfd_open, process_, 0)));
   if (!input_ || !ended_) throw SystemError();
 }

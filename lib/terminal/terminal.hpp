@@ -15,7 +15,7 @@ namespace terminal {
 // Whoever drops the terminal hangs up, and waits until that has ended the command.
 class Terminal final : public http::Stream {
  public:
-  explicit Terminal(std::vector<std::string> command);  // found in PATH
+  explicit Terminal(const std::vector<std::string>& command);  // found in PATH
   ~Terminal() override;
 
   Async<std::string> read() override;
