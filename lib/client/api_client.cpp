@@ -64,19 +64,13 @@ Async<T> until_end_of_patience(Async<T> answer) {
   co_return std::get<0>(std::move(first));
 }
 
-// An answer of which each piece is waited for.
 class PatientSource : public http::Source {
  public:
-  PatientSource(http::Body body, std::chrono::milliseconds time_limit)
-      : body_(std::move(body)), time_limit_(time_limit) {}
-
-  Async<std::string> next() override {
-    return until_end_of_patience(async::with_time_limit(time_limit_, body_.next()));
-  }
+  explicit PatientSource(http::Body body) : body_(std::move(body)) {}
+  Async<std::string> next() override { return until_end_of_patience(body_.next()); }
 
  private:
   http::Body body_;
-  const std::chrono::milliseconds time_limit_;
 };
 
 }  // namespace
@@ -142,9 +136,8 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
 Async<http::Response> ApiClient::call_streaming(std::string path) {
   http::Request request{.target = url_ + path, .headers = authentication_};
   request.headers.add("Accept", "application/json-seq");
-  http::Response response =
-      co_await until_end_of_patience(async::with_time_limit(time_limit_, send(std::move(request))));
-  response.body = http::Body(std::make_unique<PatientSource>(std::move(response.body), time_limit_));
+  http::Response response = co_await until_end_of_patience(send(std::move(request)));
+  response.body = http::Body(std::make_unique<PatientSource>(std::move(response.body)));
   co_return response;
 }
 

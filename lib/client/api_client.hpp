@@ -34,8 +34,8 @@ class ApiClient final : public ApiRequester {
 
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
 
-  // Asks for a sequence of records; take the answer's body apart with http::JsonSeqRecords. The time limit counts for
-  // each piece of it.
+  // Asks for a sequence of records; take the answer's body apart with http::JsonSeqRecords. How long each of them may
+  // take is up to the caller.
   Async<http::Response> call_streaming(std::string path);
 
   // A websocket, which lasts until either side ends it.

@@ -21,7 +21,7 @@ Async<std::optional<SnapshotStreamRecord>> SnapshotStream::next() {
   if (records_) {
     std::optional<std::string> record;
     do {
-      record = co_await records_->next();
+      record = co_await async::with_time_limit(client::ApiClient::kTimeLimit, records_->next());
       if (!record) co_return std::nullopt;
     } while (text::trim(*record).empty());
     try {
@@ -39,7 +39,7 @@ Async<std::optional<SnapshotStreamRecord>> SnapshotStream::next() {
 Async<void> SnapshotStream::read_list() {
   std::optional<std::string> body;
   try {
-    body = co_await list_.read_all(kMostListed);
+    body = co_await async::with_time_limit(client::ApiClient::kTimeLimit, list_.read_all(kMostListed));
   } catch (const std::exception&) {
     throw with_context("failed to retrieve response body");
   }
@@ -50,7 +50,9 @@ Async<void> SnapshotStream::read_list() {
 Async<SnapshotStream> list_dqz_snapshots(std::shared_ptr<client::ApiClient> server, std::string store,
                                          std::optional<std::string> ns) {
   const std::string path = fmt::format("/api2/json/admin/datastore/{}/snapshots", text::percent_encode(store, ""));
-  co_return SnapshotStream(co_await server->call_streaming(path + client::query_text({{"ns", schema::to_value(ns)}})));
+  co_return SnapshotStream(co_await async::with_time_limit(
+      client::ApiClient::kTimeLimit,
+      server->call_streaming(path + client::query_text({{"ns", schema::to_value(ns)}}))));
 }
 
 }  // namespace dqz
