@@ -4,13 +4,16 @@
 
 namespace schema {
 
+// More of them help nobody, and half a megabyte of wrong names would fill many times that in answers and logs.
+constexpr std::size_t kMostProblems = 1000;
+
 ParameterError::ParameterError(std::string name, std::string message) : ParameterError() {
   push_error(std::move(name), std::move(message));
   describe_problems();
 }
 
 void ParameterError::push_error(std::string name, std::string message) {
-  problems_.push_back({std::move(name), std::move(message)});
+  if (problems_.size() < kMostProblems) problems_.push_back({std::move(name), std::move(message)});
 }
 
 void ParameterError::add_errors_with_prefix(std::string_view prefix, const Error& error) {

@@ -422,6 +422,7 @@ TEST(Parameters, BecomeValuesBySchema) {
   EXPECT_EQ(parse({{"port", "x"}, {"port", "5"}, {"port", "6"}, {"z", "1"}}),
             "parameter verification failed:\n- 'port': invalid digit found in string\n- 'port': duplicate parameter.\n"
             "- 'z': schema does not allow additional properties.");
+  EXPECT_EQ(std::ranges::count(parse(TextPairs(200'000, {"z", ""})), '\n'), 1000);
 }
 
 TEST(Updates, ChangeWhatIsGivenAndDeleteWhatIsNamed) {
