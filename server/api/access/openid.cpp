@@ -132,7 +132,8 @@ constexpr ApiMethod kStart =
 constexpr ApiMethod kFinish =
     api_method<finish_login>({.description = "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies.",
                               .access = &world,
-                              .is_protected = true});
+                              .is_protected = true,
+                              .reload_timezone = true});
 
 constexpr Router kAuthUrl{.post = &kStart};
 constexpr Router kLogin{.post = &kFinish};
