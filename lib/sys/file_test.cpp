@@ -219,6 +219,10 @@ TEST_F(Files, RotationMovesCompressesAndTrims) {
   EXPECT_FALSE(rotate_log_files(set, 0));
   write("log", "12345");
   EXPECT_FALSE(rotate_log_files(set, 5));
+
+  fs::create_directory(directory_ / "log.1.zst");  // keeps the compressed file from its place, as a full disk would
+  EXPECT_THROW(rotate_log_files(set, 0), Error);
+  EXPECT_THAT(names(), UnorderedElementsAre("log", "log.1", "log.1.zst", "log.2.zst"));
 }
 
 }  // namespace

@@ -44,17 +44,17 @@ bool rotate_log_files(const LogRotate& set, std::uint64_t max_size) {
 void force_rotate_log_files(const LogRotate& set) {
   std::vector<fs::path> names = rotated_file_names(set);
   if (names.empty()) return;
-  names.push_back(numbered(set, names.size(), set.compress && names.size() > 1));
-  for (std::size_t i = names.size() - 1; i > 0; --i) {
-    if (set.compress && names[i - 1].extension() != ".zst" && names[i].extension() == ".zst") {
-      compress_file(names[i - 1], names[i], set.options);
-    } else if (rename(names[i - 1].c_str(), names[i].c_str()) != 0) {
-      throw SystemError();
-    }
+  // Compressing comes first: where the disk is too full for it, all files stay in their places.
+  for (std::size_t i = 1; set.compress && i < names.size(); ++i) {
+    const fs::path before = std::exchange(names[i], numbered(set, i, true));
+    if (before != names[i]) compress_file(before, names[i], set.options);
   }
-  for (std::size_t i = set.max_files.value_or(names.size()); i < names.size(); ++i)
-    if (unlink(names[i].c_str()) != 0 && errno != ENOENT)
-      fmt::print(stderr, "could not remove {}: {}\n", text::quoted(names[i].native()), text::named_system_error(errno));
+  auto place = [&](std::size_t i) { return numbered(set, i, set.compress && i > 1); };
+  for (std::size_t i = names.size(); i > 0; --i)
+    if (rename(names[i - 1].c_str(), place(i).c_str()) != 0) throw SystemError();
+  for (std::size_t i = set.max_files.value_or(names.size() + 1); i <= names.size(); ++i)
+    if (unlink(place(i).c_str()) != 0 && errno != ENOENT)
+      fmt::print(stderr, "could not remove {}: {}\n", text::quoted(place(i).native()), text::named_system_error(errno));
 }
 
 std::string read_rotated_file(const fs::path& path) {
