@@ -1,6 +1,7 @@
 #include "openid/login_state.hpp"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "config/config_file.hpp"
 #include "schema/formats.hpp"
@@ -8,6 +9,7 @@
 #include "sys/time.hpp"
 #include "text/base64.hpp"
 #include "text/quote.hpp"
+#include "text/system_error.hpp"
 
 namespace openid {
 namespace {
@@ -30,8 +32,12 @@ States read_valid(std::string_view path, std::string_view text) {
 
 std::string write(std::string_view, const States& states) { return json::to_indented_text(schema::to_value(states)); }
 
+std::string path_of(const std::string& directory, const std::string& realm) {
+  return fmt::format("{}/quorvex-openid-auth-state-{}", directory, realm);
+}
+
 void edit_states(const std::string& directory, const std::string& realm, auto change) {
-  const std::string path = fmt::format("{}/quorvex-openid-auth-state-{}", directory, realm), lock_path = path + ".lck";
+  const std::string path = path_of(directory, realm), lock_path = path + ".lck";
   const config::ConfigFile<States> file{.path = path.c_str(),
                                         .lock_path = lock_path.c_str(),
                                         .codec = {read_valid, write},
@@ -69,7 +75,10 @@ void save_login_state(const std::string& directory, const std::string& realm, co
   });
 }
 
+// Anybody may name any realm here, so nothing is created for one that nobody has ever logged in to.
 PrivateAuthState take_login_state(const std::string& directory, const PublicAuthState& state) {
+  if (const std::string path = path_of(directory, state.realm); !std::filesystem::exists(path))
+    throw Error("unable to read json {} - {}", text::quoted(path), text::system_error(ENOENT));
   PrivateAuthState taken;
   edit_states(directory, state.realm, [&](States& states) {
     const auto found = std::ranges::find(states, state.csrf_token, &PrivateAuthState::csrf_token);

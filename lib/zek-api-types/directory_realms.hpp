@@ -1,5 +1,5 @@
 // Realms whose users and passwords are in a directory. The password that the console itself logs in with there is kept
-// apart from them: see server/auth/bind_passwords.hpp.
+// apart from them: see server/auth/ldap.hpp.
 #pragma once
 #include "schema/secret.hpp"
 #include "schema/text_members.hpp"

@@ -9,13 +9,14 @@
 //     static void check(ViewConfig& entry, const Update<ViewConfig>* changes);
 //     static void save(Views& views, ViewConfig& entry, const Update<ViewConfig>* changes);
 //     static void forget(const std::string& id);
+//     static std::string missing(const Views& views, const std::string& id);
 //   };
 //   constexpr ApiMethod kUpdate = api_method<update_entry<ViewEntries>>({.description = "Update View.", …});
 //
-// The three functions may be missing. check() sees an entry as it would become, before anything is written, and may
+// The four functions may be missing. check() sees an entry as it would become, before anything is written, and may
 // complete it; it may take its time, as the file isn't locked. save() is called under the lock, before the entry joins
 // the others; it can put a secret elsewhere and out of the entry, and forget() removes it again. `changes` is null for
-// a new entry.
+// a new entry. missing() can tell more than the text.
 #pragma once
 #include "config/config_file.hpp"
 #include "router/router.hpp"
@@ -77,9 +78,11 @@ typename E::Entry* find_entry(Entries& entries, const std::string& id) {
 
 template <class E>
 typename E::Entry& existing_entry(auto& entries, const std::string& id) {
-  auto* entry = find_entry<E>(entries, id);
-  if (!entry) throw Error::http(404, "{}", fmt::format(fmt::runtime(E::texts.missing), id));
-  return *entry;
+  if (auto* entry = find_entry<E>(entries, id)) return *entry;
+  if constexpr (requires { E::missing(entries, id); })
+    throw Error::http(404, "{}", E::missing(entries, id));
+  else
+    throw Error::http(404, "{}", fmt::format(fmt::runtime(E::texts.missing), id));
 }
 
 // Those that the caller may see, with the digest beside them.

@@ -71,6 +71,13 @@ RealmType type_of(const Realm& realm) {
   return *schema::from_name<RealmType>(kSections.plugins[realm.index()].type_name);
 }
 
+std::string missing_realm(const Realms& realms, RealmType kind, const std::string& name) {
+  const Realm* other = realms.find(name);
+  if (!other) return fmt::format("no such {} '{}'", schema::name_of(kind), name);
+  return fmt::format("got unexpected type '{}' for {} '{}'", schema::name_of(type_of(*other)), schema::name_of(kind),
+                     name);
+}
+
 void clear_default_realm(Realms& realms) {
   for (const auto& [id, _] : realms) std::visit([](auto& config) { config.is_default.reset(); }, *realms.find(id));
 }

@@ -15,6 +15,9 @@ extern const config::ConfigFile<Realms> domains_config;
 
 zek::RealmType type_of(const Realm& realm);
 
+// Why there is no realm of this kind with that name.
+std::string missing_realm(const Realms& realms, zek::RealmType kind, const std::string& name);
+
 // Only one realm is the default: whoever makes another one so calls this first.
 void clear_default_realm(Realms& realms);
 

@@ -48,7 +48,7 @@ struct FinishLogin {
 OpenIdRealmConfig find_realm(const std::string& name) {
   const auth::Realms realms = auth::domains_config.read().value;
   const auto* realm = realms.find<OpenIdRealmConfig>(name);
-  if (!realm) throw Error("no such openid '{}'", name);
+  if (!realm) throw Error(auth::missing_realm(realms, zek::RealmType::openid, name));
   return *realm;
 }
 

@@ -19,12 +19,16 @@ struct Descriptions {
 
 constexpr std::string_view kExists = "realm '{}' already exists.";
 
+// No directory is asked for a new realm whose name is taken.
+void check_name(const std::string& name) {
+  if (name == "pam" || name == "zek" || auth::domains_config.read().value.find(name))
+    throw ParameterError("realm", fmt::format(fmt::runtime(kExists), name));
+}
+
 // Only whoever says so again keeps the mark of the default realm.
 template <class Config>
 void check_realm(Config& realm, const Update<Config>* changes) {
-  if (realm.realm == "pam" || realm.realm == "zek")
-    throw ParameterError("realm", fmt::format(fmt::runtime(kExists), realm.realm));
-  if (!changes) return;
+  if (!changes) return check_name(realm.realm);
   if (changes->gives("comment") && realm.comment) {
     realm.comment = std::string(text::trim(*realm.comment));
     if (realm.comment->empty()) realm.comment.reset();
@@ -32,11 +36,19 @@ void check_realm(Config& realm, const Update<Config>* changes) {
   if (!changes->gives("default") || realm.is_default != true) realm.is_default.reset();
 }
 
-struct OpenIdRealms {
-  using Entry = zek::OpenIdRealmConfig;
+template <class Config, zek::RealmType kKind>
+struct RealmEntries {
+  using Entry = Config;
   static constexpr auto& file = auth::domains_config;
-  static constexpr auto id = &Entry::realm;
-  static constexpr EntryTexts texts{.missing = "no such openid '{}'", .exists = kExists};
+  static constexpr auto id = &Config::realm;
+  static constexpr EntryTexts texts{.exists = kExists, .not_removable = "realm '{}' does not exist."};
+
+  static std::string missing(const auth::Realms& realms, const std::string& name) {
+    return auth::missing_realm(realms, kKind, name);
+  }
+};
+
+struct OpenIdRealms : RealmEntries<zek::OpenIdRealmConfig, zek::RealmType::openid> {
   static constexpr Descriptions descriptions{"List configured OpenId realms", "Create a new OpenId realm",
                                              "Read the OpenID realm configuration",
                                              "Update an OpenID realm configuration"};
@@ -64,17 +76,15 @@ void store_bind_password(const std::string& realm, const std::optional<Secret>& 
 }
 
 template <class Config>
-struct DirectoryRealms {
-  using Entry = Config;
-  static constexpr bool kIsLdap = std::same_as<Config, zek::LdapRealmConfig>;
-  static constexpr auto& file = auth::domains_config;
-  static constexpr auto id = &Config::realm;
-  static constexpr EntryTexts texts{.missing = kIsLdap ? "no such ldap '{}'" : "no such ad '{}'", .exists = kExists};
+inline constexpr bool kIsLdap = std::same_as<Config, zek::LdapRealmConfig>;
+
+template <class Config>
+struct DirectoryRealms : RealmEntries<Config, kIsLdap<Config> ? zek::RealmType::ldap : zek::RealmType::ad> {
   static constexpr Descriptions descriptions =
-      kIsLdap ? Descriptions{"List configured LDAP realms", "Create a new LDAP realm",
-                             "Read the LDAP realm configuration", "Update an LDAP realm configuration"}
-              : Descriptions{"List configured AD realms", "Create a new AD realm", "Read the AD realm configuration",
-                             "Update an AD realm configuration"};
+      kIsLdap<Config> ? Descriptions{"List configured LDAP realms", "Create a new LDAP realm",
+                                     "Read the LDAP realm configuration", "Update an LDAP realm configuration"}
+                      : Descriptions{"List configured AD realms", "Create a new AD realm",
+                                     "Read the AD realm configuration", "Update an AD realm configuration"};
 
   // Settings that don't work are never stored.
   static void check(Config& realm, const Update<Config>* changes) {
@@ -115,8 +125,6 @@ typename E::Entry read_realm(EntryId<E> at, RpcEnvironment env) {
 }
 
 struct AnyRealm : OpenIdRealms {
-  static constexpr EntryTexts texts{.missing = "realm '{}' does not exist.", .exists = kExists};
-
   static void forget(const std::string& realm) {
     try {
       store_bind_password(realm, {});
