@@ -1,12 +1,13 @@
 """Logins through an OpenID provider, an honest one and one that lies."""
 
+import json
 import time
 from concurrent.futures import ThreadPoolExecutor
 from urllib.parse import parse_qs, urlsplit
 
 import pytest
 
-from tests.console import LOGS
+from tests.console import LOGS, RUN
 from tests.simulated.provider import CLIENT, SECRET, Provider
 from tests.test_logins import auth_log
 
@@ -93,8 +94,17 @@ def test_providers_that_are_none(console, provider):
 
 def test_states_that_were_never_given(console, provider):
     brought = provider.authorize(go_to_provider(console))
-    states = "", "{}", '{"csrf_token":"x","realm":"id"}', '{"csrf_token":"x","realm":"../../etc/x"}'
+    realms = "id", "never-heard-of", "../../etc/x"
+    states = "", "{}", *(json.dumps({"csrf_token": "x", "realm": realm}) for realm in realms)
     assert {answer.status for answer in come_back(console, *[brought | {"state": state} for state in states])} == {401}
+    assert not list(RUN.glob("*never-heard-of*")), "nobody outside makes us create files"
+
+
+def test_a_name_belongs_to_one_realm(root, provider):
+    realm = {"realm": "id", "server1": "localhost", "port": 1, "base-dn": "dc=corp", "user-attr": "uid"}
+    assert root.request("POST", "config/access/ldap", realm).json["errors"] == {"realm": "realm 'id' already exists."}
+    answer = root.request("GET", "config/access/ldap/id").json
+    assert answer["message"] == "got unexpected type 'openid' for ldap 'id'"
 
 
 def test_accounts_decide(console, root, provider):

@@ -96,6 +96,7 @@ def test_the_site_of_security_keys(console, root):
     assert root.get(path) is None
     assert root.request("PUT", path, {"rp": "Fleet"}).json["message"] == "missing property: 'id'"
     root.put(path, rp="Fleet", id="example.com", origin="https://Fleet.example.com")
+    assert "origin" in root.request("PUT", path, {"origin": "fleet.example.com"}).json["errors"]
     answer = root.request("GET", path).json
     assert answer["data"] == {"rp": "Fleet", "id": "example.com", "origin": "https://fleet.example.com/"}
     root.put(path, digest=answer["digest"], **{"allow-subdomains": False, "delete": ["origin"]})

@@ -53,7 +53,7 @@ struct ApiToken {
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&ApiToken::tokenid>(identity::kTokenId).fixed(), field<&ApiToken::comment>(kComment),
-                  field<&ApiToken::enable>(kEnable), field<&ApiToken::expire>(kExpire)};
+                  field<&ApiToken::enable>(kEnable).undeletable(), field<&ApiToken::expire>(kExpire).undeletable()};
   }
 };
 

@@ -16,6 +16,7 @@
 #pragma once
 #include "schema/enumeration.hpp"
 #include "schema/formats.hpp"
+#include "schema/parameter_error.hpp"
 #include "schema/record.hpp"
 
 namespace schema {
@@ -77,8 +78,16 @@ struct Update : OtherMembers {
     const T fresh{};
     for (const Field& field : describe<T>::record.fields)
       if (deletes(field.name)) field.codec->copy(field.member(const_cast<T*>(&fresh)), field.member(&record));
-    for (const auto& [name, value] : *this)
-      if (name != "delete") read_member(describe<T>::record, name, value, &record);
+    ParameterError errors;  // of values that fit their schema, but not their type
+    for (const auto& [name, value] : *this) {
+      if (name == "delete") continue;
+      try {
+        read_member(describe<T>::record, name, value, &record);
+      } catch (const Error& error) {
+        errors.push_error(name, error.message());
+      }
+    }
+    errors.throw_if_any();
   }
 
   static constexpr Schema name_schema{StringSchema{

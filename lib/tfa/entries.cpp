@@ -3,6 +3,7 @@
 #include "sys/password.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
+#include "tfa/client_data.hpp"
 
 namespace tfa {
 namespace {
@@ -38,7 +39,9 @@ const std::string& description_of(const NewTfaEntry& entry) {
   return *entry.description;
 }
 
-const std::string& response_of(const NewTfaEntry& entry) {
+// What a security key's step takes: the first one a description, the second one the key's response.
+const std::string& text_of_step(const NewTfaEntry& entry) {
+  if (!entry.challenge) return description_of(entry);
   if (!entry.value)
     throw Error("missing 'value' parameter ({} challenge response missing)", schema::name_of(entry.type));
   return *entry.value;
@@ -55,23 +58,24 @@ TfaAddResult add_totp(TfaUserData& user, const NewTfaEntry& entry) {
 
 TfaAddResult add_u2f(const TfaConfig& config, TfaUserData& user, TfaUserChallenges& pending, const NewTfaEntry& entry) {
   refuse(entry.totp.has_value(), "'totp' parameter is invalid for 'u2f' entries");
+  const std::string& text = text_of_step(entry);
   if (!config.u2f) throw Error("no u2f configuration available");
   if (entry.challenge) {
-    const std::string& response = response_of(entry);
     const auto started = take_challenge(pending.u2f_registrations, *entry.challenge);
-    return append(user.u2f, started.description, check_u2f_registration(*config.u2f, started.challenge, response));
+    return append(user.u2f, started.description, check_u2f_registration(*config.u2f, started.challenge, text));
   }
   std::string request = u2f_registration_request(*config.u2f);
-  pending.u2f_registrations.push_back({request, description_of(entry), sys::epoch_i64()});
+  pending.u2f_registrations.push_back({request, text, sys::epoch_i64()});
   return {.challenge = std::move(request)};
 }
 
 TfaAddResult add_webauthn(const TfaConfig& config, TfaUserData& user, TfaUserChallenges& pending,
                           const std::string& name, const NewTfaEntry& entry) {
   refuse(entry.totp.has_value(), "'totp' parameter is invalid for 'webauthn' entries");
+  const std::string& text = text_of_step(entry);
   const RelyingParty site(config.webauthn);
   if (entry.challenge) {
-    const auto answer = schema::read_json<PublicKeyCredential<AttestationResponse>>(response_of(entry));
+    const auto answer = read_answer<PublicKeyCredential<AttestationResponse>>(text, "error parsing challenge response");
     const auto started = take_challenge(pending.webauthn_registrations, *entry.challenge);
     WebauthnCredential credential = site.finish_registration(started.state.rs, answer);
     for (const auto& known : user.webauthn)
@@ -82,8 +86,7 @@ TfaAddResult add_webauthn(const TfaConfig& config, TfaUserData& user, TfaUserCha
   for (const auto& other : user.webauthn)
     if (other.is_enabled()) known.push_back(other.entry.cred_id);
   const RegistrationCeremonyState state = RelyingParty::start_registration(std::move(known));
-  pending.webauthn_registrations.push_back(
-      {{state, {}}, text::to_base64_url(state.challenge), description_of(entry), sys::epoch_i64()});
+  pending.webauthn_registrations.push_back({{state, {}}, text::to_base64_url(state.challenge), text, sys::epoch_i64()});
   return {.challenge = site.creation_options(state, name)};
 }
 

@@ -3,6 +3,7 @@
 #include "logging/log.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
+#include "tfa/client_data.hpp"
 
 namespace tfa {
 namespace {
@@ -59,7 +60,7 @@ void check_u2f(const TfaConfig& config, const TfaUserData& user, TfaUserChalleng
                const TfaChallenge& challenge, std::string_view json) {
   if (!challenge.u2f) throw Error("no u2f factor available");
   if (!config.u2f) throw Error("no u2f configuration available");
-  const auto response = schema::read_json<AuthResponse>(json);
+  const auto response = read_answer<AuthResponse>(json, "invalid u2f response");
   const auto key = std::ranges::find_if(user.u2f, [&](const auto& entry) {
     return entry.is_enabled() && entry.entry.key.key_handle.bytes == response.key_handle.bytes;
   });
@@ -79,7 +80,7 @@ struct WebauthnAnswer : PublicKeyCredential<AssertionResponse> {
 
 void check_webauthn(const TfaConfig& config, TfaUserChallenges& pending, std::string_view json) {
   const RelyingParty site(config.webauthn);
-  const auto answer = schema::read_json<WebauthnAnswer>(json);
+  const auto answer = read_answer<WebauthnAnswer>(json, "invalid webauthn response");
   site.finish_authentication(take_challenge(pending.webauthn_auths, answer.challenge).state.ast, answer);
 }
 

@@ -62,7 +62,7 @@ std::string u2f_registration_request(const U2fConfig& config) {
 // The registration data: a byte 5, the public key (65 bytes), the handle with its length before it, the certificate of
 // the key's maker, and a signature by that certificate's key.
 Registration check_u2f_registration(const U2fConfig& config, std::string_view request, std::string_view response) {
-  const auto answer = schema::read_json<RegistrationResponse>(response);
+  const auto answer = read_answer<RegistrationResponse>(response, "error parsing response");
   const std::string client_data = check_client_data(
       config, answer.client_data, schema::read_json<RegistrationRequest>(request).challenge, "registration");
   const std::string data = decode(answer.registration_data, "registration data");

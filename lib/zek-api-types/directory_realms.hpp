@@ -96,7 +96,8 @@ struct DirectoryRealm {
                           "If the path points to a directory,\n"
                           "the directory replaces the system's default certificate\n"
                           "store at `/etc/ssl/certs` - Every file in the directory\n"
-                          "will be loaded as a trusted certificate."),
+                          "will be loaded as a trusted certificate.")
+            .undeletable(),
         field<&T::bind_dn>("LDAP Domain").named("bind-dn").when_deleted("Bind Domain"),
         field<&T::filter>("Custom LDAP search filter for user sync").when_deleted("User filter"),
         field<&T::sync_defaults_options>(
@@ -145,7 +146,7 @@ struct AdRealmConfig : DirectoryRealm {
     return Fields{
         shared_fields({"AD server address", "Fallback AD server address", "AD server Port", "AD bind password",
                        "LDAP bind passwort", "user attributes to sync with AD attributes"}),
-        field<&AdRealmConfig::base_dn>("LDAP Domain").named("base-dn")};
+        field<&AdRealmConfig::base_dn>("LDAP Domain").named("base-dn").undeletable()};
   }
 };
 

@@ -73,12 +73,8 @@ struct GenerateToken : TokenParameter {
   }
 };
 
-enum class DeletableTokenProperty { comment };
-constexpr auto words(DeletableTokenProperty) { return enumeration({{"comment", "Delete the comment property."}}); }
-
 struct UpdateToken : TokenParameter {
   bool regenerate = false;
-  std::vector<DeletableTokenProperty> deletions;
   std::optional<std::string> digest;
   Update<ApiToken> changes;
 
@@ -88,7 +84,6 @@ struct UpdateToken : TokenParameter {
                   field<&UpdateToken::regenerate>("Regenerate token secret while keeping permissions.",
                                                   BooleanSchema{.default_value = false})
                       .defaulted(),
-                  field<&UpdateToken::deletions>("List of properties to delete.").named("delete").defaulted(),
                   field<&UpdateToken::digest>(kDigest), update<&UpdateToken::changes>()};
   }
 };
@@ -147,7 +142,6 @@ std::optional<ApiTokenSecretPair> update_token(UpdateToken parameters, RpcEnviro
   std::optional<ApiTokenSecretPair> pair;
   user_config.edit(parameters.digest, [&](UserConfig& users) {
     ApiToken& token = find_token(users, id);
-    if (!parameters.deletions.empty()) token.comment.reset();
     change_account(parameters.changes, token);
     if (parameters.regenerate) pair = generate_secret(id);
   });

@@ -86,9 +86,10 @@ struct DirectoryRealms : RealmEntries<Config, kIsLdap<Config> ? zek::RealmType::
                       : Descriptions{"List configured AD realms", "Create a new AD realm",
                                      "Read the AD realm configuration", "Update an AD realm configuration"};
 
-  // Settings that don't work are never stored.
+  // Settings that don't work are never stored. An empty path takes the old one away.
   static void check(Config& realm, const Update<Config>* changes) {
     check_realm(realm, changes);
+    if (realm.capath == "") realm.capath.reset();
     auto settings = directory::connection_settings(realm);
     settings.bind_password = realm.password;
     if (changes && !realm.password && !changes->deletes("password"))
