@@ -56,6 +56,11 @@ def test_from_the_first_url_to_a_ticket(console, root, provider):
     assert "successful auth for user 'ann@id'" in auth_log()
 
 
+def test_somebody_new_logs_in_twice_at_once(console, provider):
+    logins = [provider.authorize(go_to_provider(console), person={"preferred_username": "twin"}) for _ in range(4)]
+    assert [answer.status for answer in come_back(console, *logins)] == [200] * 4
+
+
 def test_lies_let_nobody_in(console, provider):
     token, person = "Failed to verify ID token: ", "Failed to contact userinfo endpoint: "
     cases = [

@@ -81,6 +81,7 @@ void create_user(const Userid& id, const JsonValue& claims) {
   check_string_constraints(identity::kUserId, id.to_string());  // a longer one would make the whole file unreadable
   user_config.edit({}, [&](access_control::UserConfig& users) {
     if (const User* known = users.find<User>(id.to_string())) {
+      if (access_control::CachedUserInfo::load()->is_active({id, {}})) return;  // he logged in twice at once
       if (known->enable == false) throw Error("user '{}' is disabled.", id.to_string());
       throw Error("autocreate user failed - '{}' already exists.", id.to_string());
     }
