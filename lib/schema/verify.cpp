@@ -138,6 +138,15 @@ void check_string_constraints(const StringSchema& schema, std::string_view text)
   if (!schema.skip_format_check) std::visit(CheckFormat{text}, schema.format);
 }
 
+bool fits(const StringSchema& schema, std::string_view text) {
+  try {
+    check_string_constraints(schema, text);
+    return true;
+  } catch (const Error&) {
+    return false;
+  }
+}
+
 void check_integer_constraints(const IntegerSchema& schema, std::int64_t value) {
   check_limits(schema.minimum, schema.maximum, value, [](std::int64_t v) { return v; });
 }

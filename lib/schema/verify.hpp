@@ -15,6 +15,7 @@ void verify_json_value(const Schema& schema, const JsonValue& value);
 void verify_json_object(const Schema& schema, const JsonValue& value);
 
 void check_string_constraints(const StringSchema& schema, std::string_view text);
+bool fits(const StringSchema& schema, std::string_view text);  // where nobody asks why not
 void check_integer_constraints(const IntegerSchema& schema, std::int64_t value);
 void check_number_constraints(const NumberSchema& schema, double value);
 void check_array_length(const ArraySchema& schema, std::size_t length);

@@ -45,6 +45,9 @@ struct ReadTaskLog : LogPart {
   }
 };
 
+inline constexpr router::Permission kMayReadTasks =
+    router::privilege("resource/{remote}", access_control::kResourceAudit);
+
 namespace detail {
 
 template <class Task>
@@ -81,8 +84,6 @@ Async<void> stop_task(InTask parameters, router::RpcEnvironment) {
   co_await task.stop();
 }
 
-inline constexpr router::Permission kMayReadTasks =
-    router::privilege("resource/{remote}", access_control::kResourceAudit);
 inline constexpr router::Permission kMayStopTasks =
     router::privilege("resource/{remote}", access_control::kResourceManage);
 

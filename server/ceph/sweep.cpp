@@ -16,15 +16,6 @@ namespace {
 using zek_config::CephCluster, zek_config::CephClustersConfig, zek_config::CephClusterState, zek_config::CephMember,
     zek_config::CephMemberKind, zek_config::Remote;
 
-bool is_valid(const schema::StringSchema& schema, std::string_view id) {
-  try {
-    schema::check_string_constraints(schema, id);
-    return true;
-  } catch (const Error&) {
-    return false;
-  }
-}
-
 // A remote that refuses the question has no Ceph; one that doesn't answer it properly may have.
 bool is_refusal(const std::exception_ptr& error) {
   const auto* found = find_error<client::ClientError>(error);
@@ -47,7 +38,7 @@ Async<CephProbe> probe(Remote remote) {
     probe.outcome = CephProbe::no_ceph;
     co_return probe;
   }
-  if (!is_valid(CephCluster::kId, *fsid)) {
+  if (!schema::fits(CephCluster::kId, *fsid)) {
     logging::warn("remote {} reports a ceph cluster with an invalid id", remote.id);
     co_return probe;
   }
@@ -81,7 +72,7 @@ void drop_removed(std::vector<CephProbe>& probes) {
 void add_member(CephClustersConfig& known, const CephProbe& probe, const std::string& node) {
   const std::string id = fmt::format("{}-{}", probe.fsid, node);
   if (known.members.contains(id)) return;
-  if (!is_valid(CephMember::kId, id) || known.clusters.contains(id))
+  if (!schema::fits(CephMember::kId, id) || known.clusters.contains(id))
     return logging::warn("remote {} reports a member of ceph cluster {} with an invalid name", probe.remote,
                          probe.fsid);
   known.members[id] = {

@@ -69,12 +69,9 @@ std::string user_name(const OpenIdRealmConfig& realm, const JsonValue& claims) {
   return *name;
 }
 
-std::optional<std::string> fitting_claim(const JsonValue& claims, const char* name, const StringSchema& limits) try {
+std::optional<std::string> fitting_claim(const JsonValue& claims, const char* name, const StringSchema& limits) {
   auto text = json::View(claims)[name].text();
-  if (text) check_string_constraints(limits, *text);
-  return text;
-} catch (const Error&) {
-  return {};
+  return text && fits(limits, *text) ? text : std::nullopt;
 }
 
 void create_user(const Userid& id, const JsonValue& claims) {

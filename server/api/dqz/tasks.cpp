@@ -30,8 +30,8 @@ class ServerTask {
 }  // namespace
 
 constinit const Router backup_server_tasks{
-    .get = &remote_method<"Get the list of tasks either for a specific node, or query all at once.",
-                          detail::kMayReadTasks, hand_on<dqz::list_dqz_node_tasks>>,
+    .get = &remote_method<"Get the list of tasks either for a specific node, or query all at once.", kMayReadTasks,
+                          hand_on<dqz::list_dqz_node_tasks>>,
     .match_all = {"upid", &remote_task<ServerTask>}};
 
 }  // namespace api
