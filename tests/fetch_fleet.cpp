@@ -3,9 +3,9 @@
 #include <fstream>
 #include <iostream>
 
-#include "server/connections.hpp"
-#include "server/parallel_fetcher.hpp"
-#include "server/startup.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
+#include "server/start/startup.hpp"
 #include "vxq-client/cluster.hpp"
 
 static long resident_pages() {

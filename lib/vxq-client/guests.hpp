@@ -3,6 +3,7 @@
 #include "vxq-api-types/guest_actions.hpp"
 #include "vxq-api-types/guests.hpp"
 #include "vxq-api-types/migration.hpp"
+#include "vxq-api-types/upid.hpp"
 #include "vxq-client/client.hpp"
 
 namespace vxq {

@@ -16,7 +16,7 @@
 #include "identity/upid.hpp"
 #include "router/router.hpp"
 #include "schema/enumeration.hpp"
-#include "server/connections.hpp"
+#include "server/remotes/connections.hpp"
 #include "vxq-api-types/upid.hpp"
 #include "vxq-client/nodes.hpp"
 #include "zek-api-types/remote_upid.hpp"

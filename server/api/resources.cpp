@@ -5,10 +5,10 @@
 #include <set>
 
 #include "http/records.hpp"
-#include "server/location_cache.hpp"
 #include "server/metric_collection/top_entities.hpp"
-#include "server/resources/gather.hpp"
-#include "server/subscriptions.hpp"
+#include "server/remotes/location_cache.hpp"
+#include "server/remotes/resources/gather.hpp"
+#include "server/remotes/subscriptions.hpp"
 #include "zek-api-types/resource_answers.hpp"
 #include "zek-config/views.hpp"
 

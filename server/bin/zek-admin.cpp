@@ -1,6 +1,6 @@
 // The administrator's command line: runs API methods in this process, whether or not the daemons run.
 #include "server/commands/commands.hpp"
-#include "server/startup.hpp"
+#include "server/start/startup.hpp"
 
 static Async<int> run(std::vector<std::string> arguments) {
   co_await async::blocking(server::start_tasks_of_tool);

@@ -5,20 +5,19 @@
 #include "http/client.hpp"
 #include "logging/log.hpp"
 #include "rest-server/rest.hpp"
-#include "server/api_certificate.hpp"
+#include "server/host/api_certificate.hpp"
+#include "server/host/daemons.hpp"
 #include "server/jobs/jobs.hpp"
 #include "server/metric_collection/store.hpp"
-#include "server/pages.hpp"
-#include "server/startup.hpp"
+#include "server/start/pages.hpp"
+#include "server/start/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/users.hpp"
 
 namespace {
 
-constexpr std::uint16_t kPort = 8443;
-
 Async<http::Response> ask_privileged_daemon(http::Request request) {
-  return http::send_over_unix_socket("/run/quorvex-fleet-console/priv.sock", std::move(request));
+  return http::send_over_unix_socket(server::kPrivilegedSocket, std::move(request));
 }
 
 void refuse_other_users() {
@@ -65,10 +64,10 @@ daemons::Service start() {
   auto serve = [=](int listener) {
     return http::serve_tls(listener, tls, service, settings, daemons::shutdown_latch());
   };
-  return {.listen = [] { return daemons::listen_on_port(kPort); },
+  return {.listen = [] { return daemons::listen_on_port(server::kApiPort); },
           .serve = serve,
           .pid_file = server::kApiPidFile,
-          .greeting = fmt::format("service ready and listening at [::]:{}", kPort)};
+          .greeting = fmt::format("service ready and listening at [::]:{}", server::kApiPort)};
 }
 
 }  // namespace

@@ -5,13 +5,12 @@
 #include <netdb.h>
 #include <vector>
 
+#include "server/host/daemons.hpp"
 #include "sys/host.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 namespace {
-
-constexpr const char* kPort = "8443";
 
 std::string host_name() {
   const std::string& name = sys::nodename();
@@ -26,18 +25,18 @@ std::string url(const sockaddr& address) {
   if (address.sa_family == AF_INET) {
     const in_addr& v4 = reinterpret_cast<const sockaddr_in&>(address).sin_addr;
     if (ntohl(v4.s_addr) >> 24 == 127) return "";
-    return fmt::format(" https://{}:{}/", inet_ntop(AF_INET, &v4, ip, sizeof ip), kPort);
+    return fmt::format(" https://{}:{}/", inet_ntop(AF_INET, &v4, ip, sizeof ip), server::kApiPort);
   }
   const auto& v6 = reinterpret_cast<const sockaddr_in6&>(address);
   if (IN6_IS_ADDR_LOOPBACK(&v6.sin6_addr)) return "";
   const std::string scope = v6.sin6_scope_id ? fmt::format("%{}", v6.sin6_scope_id) : "";
-  return fmt::format(" https://[{}{}]:{}/", inet_ntop(AF_INET6, &v6.sin6_addr, ip, sizeof ip), scope, kPort);
+  return fmt::format(" https://[{}{}]:{}/", inet_ntop(AF_INET6, &v6.sin6_addr, ip, sizeof ip), scope, server::kApiPort);
 }
 
 std::string addresses(const std::string& host) {
   const addrinfo wanted{.ai_socktype = SOCK_STREAM};
   addrinfo* found = nullptr;
-  if (const int error = getaddrinfo(host.c_str(), kPort, &wanted, &found))
+  if (const int error = getaddrinfo(host.c_str(), nullptr, &wanted, &found))
     return fmt::format("could not resolve hostname '{}': {}", host, gai_strerror(error));
   const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
   std::vector<std::string> urls;

@@ -1,8 +1,8 @@
 // Started once a day: refreshes the package database, and has the certificate renewed that an authority has signed.
 #include "daemon/worker_task.hpp"
-#include "server/certificate_tasks.hpp"
 #include "server/commands/calls.hpp"
-#include "server/startup.hpp"
+#include "server/host/certificate_tasks.hpp"
+#include "server/start/startup.hpp"
 
 namespace {
 

@@ -7,23 +7,23 @@
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
 #include "rest-server/rest.hpp"
-#include "server/api_certificate.hpp"
-#include "server/setup.hpp"
-#include "server/startup.hpp"
+#include "server/host/api_certificate.hpp"
+#include "server/host/daemons.hpp"
+#include "server/start/setup.hpp"
+#include "server/start/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/users.hpp"
 #include "text/system_error.hpp"
 
 namespace {
 
-constexpr const char* kSocket = "/run/quorvex-fleet-console/priv.sock";
-
 // Root and the API user's group may connect.
 void admit_api_daemon() {
-  if (chmod(kSocket, 0660) != 0)
-    throw Error("unable to set mode for api socket '{}' - {}", kSocket, text::system_error(errno));
-  if (lchown(kSocket, static_cast<uid_t>(-1), sys::lookup_api_user().gid) != 0)
-    throw Error("unable to set ownership for api socket '{}' - {}", kSocket, text::system_error(errno));
+  if (chmod(server::kPrivilegedSocket, 0660) != 0)
+    throw Error("unable to set mode for api socket '{}' - {}", server::kPrivilegedSocket, text::system_error(errno));
+  if (lchown(server::kPrivilegedSocket, static_cast<uid_t>(-1), sys::lookup_api_user().gid) != 0)
+    throw Error("unable to set ownership for api socket '{}' - {}", server::kPrivilegedSocket,
+                text::system_error(errno));
 }
 
 Async<void> serve(int listener, http::Service service) {
@@ -32,7 +32,7 @@ Async<void> serve(int listener, http::Service service) {
 }
 
 daemons::Service start() {
-  daemons::require_unserved(kSocket);  // `zek-privd --help` must not cut the API daemon off
+  daemons::require_unserved(server::kPrivilegedSocket);  // `zek-privd --help` must not cut the API daemon off
   auth_api::init_auth(true);
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   server::keep_index_page_present();
@@ -45,7 +45,7 @@ daemons::Service start() {
   server::start_control(std::move(commands), server::kPrivilegedPidFile);
 
   http::Service service = rest_server::api_service(config);
-  return {.listen = [] { return daemons::listen_on_path(kSocket); },
+  return {.listen = [] { return daemons::listen_on_path(server::kPrivilegedSocket); },
           .serve = [service](int listener) { return serve(listener, service); },
           .pid_file = server::kPrivilegedPidFile,
           .greeting = "created socket, notifying readiness to systemd and starting API server"};

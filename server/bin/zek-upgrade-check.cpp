@@ -1,6 +1,6 @@
 // Run by administrators before they upgrade the host to the next release of Debian.
-#include "server/startup.hpp"
-#include "server/upgrade_check/checklist.hpp"
+#include "server/host/upgrade_check/checklist.hpp"
+#include "server/start/startup.hpp"
 
 int main() {
   server::prepare_process("ZEK_LOG", logging::Output::kConsole);

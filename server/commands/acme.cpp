@@ -2,8 +2,8 @@
 
 #include "acme/config.hpp"
 #include "json/writer.hpp"
-#include "server/certificate_tasks.hpp"
 #include "server/commands/calls.hpp"
+#include "server/host/certificate_tasks.hpp"
 #include "sys/read.hpp"
 #include "text/base64.hpp"
 

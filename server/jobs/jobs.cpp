@@ -3,17 +3,17 @@
 #include "async/semaphore.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
-#include "server/ceph/sweep.hpp"
+#include "server/host/memory.hpp"
 #include "server/jobs/log_rotation.hpp"
 #include "server/jobs/node_mapping.hpp"
 #include "server/jobs/resource_refresh.hpp"
-#include "server/memory.hpp"
 #include "server/metric_collection/collection.hpp"
 #include "server/metric_collection/host.hpp"
 #include "server/metric_collection/store.hpp"
-#include "server/remote_tasks/refresh.hpp"
-#include "server/remote_tasks/task_cache.hpp"
-#include "server/remote_updates/summary.hpp"
+#include "server/remotes/ceph/sweep.hpp"
+#include "server/remotes/tasks/refresh.hpp"
+#include "server/remotes/tasks/task_cache.hpp"
+#include "server/remotes/updates/summary.hpp"
 
 using namespace std::chrono_literals;
 using enum async::First;

@@ -5,8 +5,8 @@
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
+#include "server/host/daemons.hpp"
 #include "server/jobs/scheduled_job.hpp"
-#include "server/startup.hpp"
 #include "sys/rotation.hpp"
 
 namespace server {

@@ -1,9 +1,9 @@
 #include "server/jobs/node_mapping.hpp"
 
 #include "logging/log.hpp"
-#include "server/connections.hpp"
-#include "server/parallel_fetcher.hpp"
-#include "server/remote_cache.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/node_mapping.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
 #include "vxq-client/cluster.hpp"
 
 namespace server {

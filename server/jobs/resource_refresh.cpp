@@ -1,6 +1,6 @@
 #include "server/jobs/resource_refresh.hpp"
 
-#include "server/resources/gather.hpp"
+#include "server/remotes/resources/gather.hpp"
 
 namespace server {
 

@@ -5,8 +5,8 @@
 
 #include "server/metric_collection/collection.hpp"
 #include "server/metric_collection/store.hpp"
-#include "server/parallel_fetcher.hpp"
-#include "server/resources/gather.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/resources/gather.hpp"
 #include "sys/time.hpp"
 
 namespace server::metric_collection {

@@ -3,7 +3,7 @@
 #pragma once
 #include "async/async.hpp"
 #include "server/metric_collection/history.hpp"
-#include "server/resources/scope.hpp"
+#include "server/remotes/resources/scope.hpp"
 #include "zek-api-types/resource_answers.hpp"
 
 namespace server::metric_collection {

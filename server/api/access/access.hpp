@@ -1,8 +1,10 @@
+// Logins, users and what they may do, a source file for each directory.
 #pragma once
 #include "router/router.hpp"
 
 namespace api {
 
-extern const router::Router access;
+extern const router::Router access, acl, domains, openid_logins, permissions, roles, second_factors, ticket,
+    user_tokens, users;
 
 }  // namespace api

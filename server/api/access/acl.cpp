@@ -1,9 +1,8 @@
 // Who has which role where. Users without a right on the list see and edit the entries of their own API tokens.
-#include "server/api/access/acl.hpp"
-
 #include <ranges>
 
 #include "access-control/user_info.hpp"
+#include "server/api/access/access.hpp"
 #include "server/api/access/acl_path.hpp"
 
 using namespace router;

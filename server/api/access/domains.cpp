@@ -1,7 +1,6 @@
 // The realms that users can log in to.
-#include "server/api/access/domains.hpp"
-
 #include "access-control/user_info.hpp"
+#include "server/api/access/access.hpp"
 #include "server/auth/ldap.hpp"
 
 using namespace router;

@@ -1,10 +1,9 @@
 // Logins at an identity provider: the browser is sent there, and what it brings back is exchanged for a ticket.
-#include "server/api/access/openid.hpp"
-
 #include "access-control/user_info.hpp"
 #include "json/view.hpp"
 #include "openid/client.hpp"
 #include "schema/verify.hpp"
+#include "server/api/access/access.hpp"
 #include "server/auth/realms.hpp"
 #include "server/auth/session.hpp"
 

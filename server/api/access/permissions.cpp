@@ -1,9 +1,8 @@
 // What somebody may do, and where.
-#include "server/api/access/permissions.hpp"
-
 #include <set>
 
 #include "access-control/user_info.hpp"
+#include "server/api/access/access.hpp"
 #include "server/api/access/acl_path.hpp"
 
 using namespace router;

@@ -1,7 +1,6 @@
-#include "server/api/access/roles.hpp"
-
 #include "access-control/privileges.hpp"
 #include "access-control/users.hpp"
+#include "server/api/access/access.hpp"
 
 using namespace router;
 using namespace schema;

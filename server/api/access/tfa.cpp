@@ -1,7 +1,6 @@
 // The second factors of users. Whoever changes them confirms that with his own password.
-#include "server/api/access/tfa.hpp"
-
 #include "access-control/user_info.hpp"
+#include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
 #include "server/auth/realms.hpp"
 #include "tfa/entries.hpp"

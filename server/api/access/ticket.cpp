@@ -1,8 +1,7 @@
 // Logging in and out. Tickets are signed here, in the privileged daemon.
-#include "server/api/access/ticket.hpp"
-
 #include "access-control/user_info.hpp"
 #include "auth-api/request_auth.hpp"
+#include "server/api/access/access.hpp"
 #include "server/auth/realms.hpp"
 #include "server/auth/session.hpp"
 #include "sys/password.hpp"

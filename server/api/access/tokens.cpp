@@ -1,8 +1,7 @@
 // API tokens: programs log in with their secrets, as a part of their owner.
-#include "server/api/access/tokens.hpp"
-
 #include "access-control/acl_tree.hpp"
 #include "access-control/secret_store.hpp"
+#include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
 #include "sys/password.hpp"
 

@@ -1,11 +1,9 @@
 // The users of all realms. Their passwords are their realm's affair.
-#include "server/api/access/users.hpp"
-
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
 #include "logging/log.hpp"
+#include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
-#include "server/api/access/tokens.hpp"
 #include "server/auth/realms.hpp"
 #include "tfa/entries.hpp"
 

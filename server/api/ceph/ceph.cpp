@@ -1,7 +1,5 @@
 #include "server/api/ceph/ceph.hpp"
 
-#include "server/api/ceph/clusters.hpp"
-
 using namespace router;
 
 namespace api {

@@ -1,13 +1,12 @@
 // The Ceph clusters behind the hypervisor clusters. They are only looked at, each through a remote that it runs on.
 //
 // Whoever may see anything of such a remote sees the Ceph cluster, with all of its members.
-#include "server/api/ceph/clusters.hpp"
-
 #include <cmath>
 
 #include "access-control/user_info.hpp"
 #include "logging/log.hpp"
-#include "server/ceph/status.hpp"
+#include "server/api/ceph/ceph.hpp"
+#include "server/remotes/ceph/status.hpp"
 #include "vxq-client/ceph.hpp"
 
 using namespace router;

@@ -1,9 +1,8 @@
 // For which names the console's certificate is ordered, and with which account.
-#include "server/api/config/certificate.hpp"
-
 #include "access-control/privileges.hpp"
 #include "acme/config.hpp"
 #include "schema/update.hpp"
+#include "server/api/config/config.hpp"
 
 using namespace router;
 using namespace schema;

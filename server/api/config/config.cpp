@@ -2,9 +2,6 @@
 
 #include "server/api/config/access/access.hpp"
 #include "server/api/config/acme/acme.hpp"
-#include "server/api/config/certificate.hpp"
-#include "server/api/config/notes.hpp"
-#include "server/api/config/views.hpp"
 
 using namespace router;
 

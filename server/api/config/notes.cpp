@@ -1,11 +1,10 @@
 // Free text that administrators keep for each other.
-#include "server/api/config/notes.hpp"
-
 #include <mutex>
 
 #include "access-control/privileges.hpp"
 #include "config/config_file.hpp"
 #include "schema/update.hpp"
+#include "server/api/config/config.hpp"
 
 using namespace router;
 using namespace schema;

@@ -1,10 +1,10 @@
 // The views that operators have defined.
-#include "server/api/config/views.hpp"
+#include "zek-config/views.hpp"
 
 #include "access-control/user_info.hpp"
+#include "server/api/config/config.hpp"
 #include "server/api/config/view_layout.hpp"
 #include "server/api/entries.hpp"
-#include "zek-config/views.hpp"
 
 using namespace router;
 using namespace schema;

@@ -1,7 +1,6 @@
 // The backup servers that the console manages.
 #include "server/api/dqz/dqz.hpp"
 
-#include "server/api/dqz/remotes.hpp"
 #include "server/api/remotes/new_remote.hpp"
 
 using namespace router;

@@ -1,8 +1,9 @@
+// Backup servers.
 #pragma once
 #include "router/router.hpp"
 
 namespace api {
 
-extern const router::Router dqz_directory;
+extern const router::Router dqz_directory, backup_servers, backup_server_tasks;
 
 }  // namespace api

@@ -1,14 +1,12 @@
 // What a backup server is asked for through the console.
-#include "server/api/dqz/remotes.hpp"
+#include "server/api/remotes/remotes.hpp"
 
 #include "dqz-client/datastores.hpp"
 #include "dqz-client/node.hpp"
 #include "dqz-client/snapshots.hpp"
 #include "logging/log.hpp"
-#include "server/api/dqz/tasks.hpp"
+#include "server/api/dqz/dqz.hpp"
 #include "server/api/remote_method.hpp"
-#include "server/api/remotes/shell.hpp"
-#include "server/api/remotes/updates.hpp"
 #include "server/api/rrddata.hpp"
 
 using namespace router;

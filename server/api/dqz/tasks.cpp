@@ -1,7 +1,6 @@
 // The tasks of a backup server, asked of the server itself.
-#include "server/api/dqz/tasks.hpp"
-
 #include "dqz-client/node.hpp"
+#include "server/api/dqz/dqz.hpp"
 #include "server/api/remote_method.hpp"
 #include "server/api/remote_task.hpp"
 

@@ -2,8 +2,8 @@
 #include "access-control/user_info.hpp"
 #include "schema/secret.hpp"
 #include "server/api/nodes/host.hpp"
-#include "server/api_certificate.hpp"
-#include "server/certificate_tasks.hpp"
+#include "server/host/api_certificate.hpp"
+#include "server/host/certificate_tasks.hpp"
 
 using namespace router;
 using namespace schema;

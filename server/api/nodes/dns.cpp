@@ -2,7 +2,7 @@
 #include "access-control/privileges.hpp"
 #include "schema/update.hpp"
 #include "server/api/nodes/host.hpp"
-#include "server/resolv_conf.hpp"
+#include "server/host/resolv_conf.hpp"
 
 using namespace router;
 using namespace schema;

@@ -7,7 +7,7 @@
 #include "dqz-api-types/node.hpp"
 #include "schema/enumeration.hpp"
 #include "server/api/nodes/host.hpp"
-#include "server/api_certificate.hpp"
+#include "server/host/api_certificate.hpp"
 #include "sys/command.hpp"
 #include "sys/host.hpp"
 #include "sys/statistics.hpp"

@@ -14,7 +14,8 @@
 #include "logging/log.hpp"
 #include "schema/enumeration.hpp"
 #include "server/api/nodes/host.hpp"
-#include "server/terminals.hpp"
+#include "server/host/daemons.hpp"
+#include "server/host/terminals.hpp"
 #include "sys/command.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
@@ -85,7 +86,7 @@ void run_terminal(const daemons::WorkerTask& task, std::shared_ptr<sys::Fd> list
                                      "--perm",
                                      "Sys.Console",
                                      "--auth-socket",
-                                     "/run/quorvex-fleet-console/priv.sock",
+                                     server::kPrivilegedSocket,
                                      "--port-as-fd",
                                      std::to_string(listener->get()),
                                      "--"};

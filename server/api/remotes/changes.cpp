@@ -2,9 +2,9 @@
 
 #include "dqz-client/access.hpp"
 #include "logging/log.hpp"
-#include "server/ceph/sweep.hpp"
-#include "server/connections.hpp"
 #include "server/metric_collection/collection.hpp"
+#include "server/remotes/ceph/sweep.hpp"
+#include "server/remotes/connections.hpp"
 #include "sys/host.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"

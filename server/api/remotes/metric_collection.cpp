@@ -1,6 +1,5 @@
 // How the console fares with collecting what the remotes measure.
-#include "server/api/remotes/metric_collection.hpp"
-
+#include "server/api/remotes/remotes.hpp"
 #include "server/metric_collection/collection.hpp"
 
 using namespace router;

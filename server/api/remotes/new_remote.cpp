@@ -2,7 +2,7 @@
 
 #include "access-control/privileges.hpp"
 #include "dqz-client/access.hpp"
-#include "server/connections.hpp"
+#include "server/remotes/connections.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/nodes.hpp"
 

@@ -1,11 +1,10 @@
 // The remotes that the console manages. No answer holds a secret.
-#include "server/api/remotes/remote.hpp"
-
 #include "access-control/user_info.hpp"
 #include "server/api/remotes/changes.hpp"
 #include "server/api/remotes/new_remote.hpp"
+#include "server/api/remotes/remotes.hpp"
 #include "server/api/rrddata.hpp"
-#include "server/connections.hpp"
+#include "server/remotes/connections.hpp"
 #include "vxq-client/cluster.hpp"
 
 using namespace router;

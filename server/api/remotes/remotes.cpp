@@ -1,10 +1,5 @@
 #include "server/api/remotes/remotes.hpp"
 
-#include "server/api/remotes/metric_collection.hpp"
-#include "server/api/remotes/remote.hpp"
-#include "server/api/remotes/tasks.hpp"
-#include "server/api/remotes/updates.hpp"
-
 using namespace router;
 
 namespace api {

@@ -1,15 +1,14 @@
 // A terminal on a node of a remote. The remote runs it as the identity that it knows the console by; who may open it is
 // decided here.
-#include "server/api/remotes/shell.hpp"
-
 #include "access-control/privileges.hpp"
 #include "auth-api/request_auth.hpp"
 #include "client/client_error.hpp"
 #include "dqz-client/node.hpp"
 #include "http/websocket.hpp"
 #include "logging/log.hpp"
-#include "server/connections.hpp"
-#include "server/terminals.hpp"
+#include "server/api/remotes/remotes.hpp"
+#include "server/host/terminals.hpp"
+#include "server/remotes/connections.hpp"
 #include "text/url.hpp"
 #include "vxq-client/nodes.hpp"
 

@@ -1,14 +1,13 @@
 // The tasks on all remotes, as the console remembers them: no remote is asked for a list.
-#include "server/api/remotes/tasks.hpp"
-
 #include "access-control/user_info.hpp"
 #include "daemon/worker_task.hpp"
 #include "http/records.hpp"
 #include "logging/log.hpp"
+#include "server/api/remotes/remotes.hpp"
 #include "server/api/task_list.hpp"
-#include "server/remote_tasks/refresh.hpp"
-#include "server/remote_tasks/task_cache.hpp"
-#include "server/resources/scope.hpp"
+#include "server/remotes/resources/scope.hpp"
+#include "server/remotes/tasks/refresh.hpp"
+#include "server/remotes/tasks/task_cache.hpp"
 
 using namespace router;
 using namespace schema;

@@ -1,12 +1,11 @@
 // Pending updates: those of the whole fleet as they were last seen, and the packages of each node as it shows them now.
-#include "server/api/remotes/updates.hpp"
-
 #include "daemon/worker_task.hpp"
 #include "server/api/changelog.hpp"
 #include "server/api/remote_method.hpp"
-#include "server/remote_updates/node.hpp"
-#include "server/remote_updates/summary.hpp"
-#include "server/resources/scope.hpp"
+#include "server/api/remotes/remotes.hpp"
+#include "server/remotes/resources/scope.hpp"
+#include "server/remotes/updates/node.hpp"
+#include "server/remotes/updates/summary.hpp"
 
 using namespace router;
 using namespace server::remote_updates;

@@ -1,9 +1,9 @@
 // Lists of the networks of all clusters. Each object is shown as its cluster does, beside the name of that remote.
 #pragma once
-#include "server/connections.hpp"
-#include "server/parallel_fetcher.hpp"
-#include "server/patience.hpp"
-#include "server/resources/scope.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/patience.hpp"
+#include "server/remotes/resources/scope.hpp"
 
 namespace api {
 

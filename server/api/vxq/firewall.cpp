@@ -1,8 +1,8 @@
 // Rules and options of firewalls, as each cluster has them.
-#include "server/api/vxq/firewall.hpp"
+#include "vxq-client/firewall.hpp"
 
 #include "server/api/remote_method.hpp"
-#include "vxq-client/firewall.hpp"
+#include "server/api/vxq/vxq.hpp"
 
 using namespace router;
 

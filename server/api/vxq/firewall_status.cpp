@@ -1,10 +1,10 @@
 // Which firewalls of the fleet are on, and how many rules they have. Whatever can't be read has no status, and takes
 // nothing from the others.
 #include "server/api/remote_method.hpp"
-#include "server/api/vxq/firewall.hpp"
-#include "server/parallel_fetcher.hpp"
-#include "server/patience.hpp"
-#include "server/resources/scope.hpp"
+#include "server/api/vxq/vxq.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/patience.hpp"
+#include "server/remotes/resources/scope.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/firewall.hpp"
 

@@ -1,12 +1,10 @@
 // The virtual machines and containers of a cluster.
-#include "server/api/vxq/guests.hpp"
+#include "vxq-client/guests.hpp"
 
 #include "server/api/remote_method.hpp"
 #include "server/api/rrddata.hpp"
-#include "server/api/vxq/firewall.hpp"
-#include "server/api/vxq/migration.hpp"
+#include "server/api/vxq/vxq.hpp"
 #include "vxq-client/guest_config.hpp"
-#include "vxq-client/guests.hpp"
 
 using namespace router;
 using namespace schema;

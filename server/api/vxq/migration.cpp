@@ -1,11 +1,10 @@
 // Guests move to another node or to another cluster. The cluster where they are does it; the console asks it to.
-#include "server/api/vxq/migration.hpp"
-
 #include "client/discreet.hpp"
 #include "http/url.hpp"
 #include "logging/log.hpp"
 #include "server/api/remote_method.hpp"
-#include "server/remote_cache.hpp"
+#include "server/api/vxq/vxq.hpp"
+#include "server/remotes/node_mapping.hpp"
 #include "vxq-client/guests.hpp"
 
 using namespace router;

@@ -1,12 +1,10 @@
 // The nodes of a cluster, as it shows them itself.
-#include "server/api/vxq/nodes.hpp"
-
 #include "server/api/nodes/nodes.hpp"
+
 #include "server/api/remote_method.hpp"
-#include "server/api/remotes/shell.hpp"
-#include "server/api/remotes/updates.hpp"
+#include "server/api/remotes/remotes.hpp"
 #include "server/api/rrddata.hpp"
-#include "server/api/vxq/firewall.hpp"
+#include "server/api/vxq/vxq.hpp"
 #include "vxq-api-types/formats.hpp"
 
 using namespace router;

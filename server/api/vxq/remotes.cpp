@@ -1,13 +1,8 @@
 // The hypervisor clusters, each as a whole.
-#include "server/api/vxq/remotes.hpp"
-
 #include "server/api/remote_method.hpp"
-#include "server/api/vxq/firewall.hpp"
-#include "server/api/vxq/guests.hpp"
-#include "server/api/vxq/nodes.hpp"
-#include "server/api/vxq/tasks.hpp"
-#include "server/remote_updates/summary.hpp"
-#include "server/resources/convert.hpp"
+#include "server/api/vxq/vxq.hpp"
+#include "server/remotes/resources/convert.hpp"
+#include "server/remotes/updates/summary.hpp"
 #include "vxq-client/cluster.hpp"
 
 using namespace router;

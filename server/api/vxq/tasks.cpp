@@ -1,8 +1,7 @@
 // The tasks of a cluster, asked of the cluster itself.
-#include "server/api/vxq/tasks.hpp"
-
 #include "server/api/remote_method.hpp"
 #include "server/api/remote_task.hpp"
+#include "server/api/vxq/vxq.hpp"
 
 using namespace router;
 

@@ -2,8 +2,6 @@
 #include "server/api/vxq/vxq.hpp"
 
 #include "server/api/remotes/new_remote.hpp"
-#include "server/api/vxq/firewall.hpp"
-#include "server/api/vxq/remotes.hpp"
 
 using namespace router;
 

@@ -1,9 +1,6 @@
 // The configuration of realms and second factors.
 #include "server/api/config/access/access.hpp"
 
-#include "server/api/config/access/realms.hpp"
-#include "server/api/config/access/tfa.hpp"
-
 using namespace router;
 
 namespace api {

@@ -1,8 +1,7 @@
 // The realms of other systems: identity providers and directories. Secrets can be set here, and are never shown.
-#include "server/api/config/access/realms.hpp"
-
 #include "access-control/privileges.hpp"
 #include "logging/log.hpp"
+#include "server/api/config/access/access.hpp"
 #include "server/api/entries.hpp"
 #include "server/auth/ldap.hpp"
 #include "text/utf8.hpp"

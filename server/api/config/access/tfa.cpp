@@ -1,7 +1,6 @@
 // The settings that security keys need to know this site by.
-#include "server/api/config/access/tfa.hpp"
-
 #include "schema/update.hpp"
+#include "server/api/config/access/access.hpp"
 #include "tfa/config.hpp"
 
 using namespace router;

@@ -1,6 +1,0 @@
-#pragma once
-#include "router/router.hpp"
-
-namespace api {
-extern const router::Router views;
-}

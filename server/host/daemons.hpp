@@ -1,0 +1,13 @@
+// Where the daemons are found: by each other, by the tools and by the jobs.
+#pragma once
+#include <cstdint>
+
+namespace server {
+
+inline constexpr std::uint16_t kApiPort = 8443;
+inline constexpr const char* kPrivilegedSocket = "/run/quorvex-fleet-console/priv.sock";
+inline constexpr const char* kApiPidFile = "/run/quorvex-fleet-console/api.pid";
+inline constexpr const char* kPrivilegedPidFile = "/run/quorvex-fleet-console/priv.pid";
+inline constexpr const char* kHttpLogDirectory = "/var/log/quorvex-fleet-console/api";
+
+}  // namespace server

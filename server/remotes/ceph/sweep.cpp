@@ -1,0 +1,158 @@
+#include "server/remotes/ceph/sweep.hpp"
+
+#include "client/client_error.hpp"
+#include "json/view.hpp"
+#include "logging/log.hpp"
+#include "schema/verify.hpp"
+#include "server/remotes/ceph/status.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
+#include "sys/time.hpp"
+#include "vxq-client/ceph.hpp"
+
+namespace server::ceph {
+namespace {
+
+using zek_config::CephCluster, zek_config::CephClustersConfig, zek_config::CephClusterState, zek_config::CephMember,
+    zek_config::CephMemberKind, zek_config::Remote;
+
+// A remote that refuses the question has no Ceph; one that doesn't answer it properly may have.
+bool is_refusal(const std::exception_ptr& error) {
+  const auto* found = find_error<client::ClientError>(error);
+  return found && found->kind == client::ClientError::Api;
+}
+
+// What a remote says becomes ids of sections and names of files, so it must look like what it should be.
+Async<CephProbe> probe(Remote remote) {
+  CephProbe probe{.remote = remote.id};
+  JsonValue status;
+  try {
+    const vxq::VxqClient cluster(connect_to_remote(remote));
+    status = co_await cluster(vxq::get_ceph_cluster_status);
+  } catch (const std::exception&) {
+    if (is_refusal(std::current_exception())) probe.outcome = CephProbe::no_ceph;
+    co_return probe;
+  }
+  const auto fsid = json::View(status)["fsid"].text();
+  if (!fsid) {
+    probe.outcome = CephProbe::no_ceph;
+    co_return probe;
+  }
+  if (!schema::fits(CephCluster::kId, *fsid)) {
+    logging::warn("remote {} reports a ceph cluster with an invalid id", remote.id);
+    co_return probe;
+  }
+  try {
+    co_await async::blocking([id = *fsid, status] { cache_ceph_status(id, status); });
+  } catch (const Error& error) {
+    logging::warn("failed to cache ceph status for {}: {}", *fsid, error.message());
+  }
+  for (const JsonValue& name : json::View(status)["quorum_names"].elements())
+    if (name.is_string()) probe.quorum_nodes.push_back(name);
+  probe.outcome = CephProbe::found;
+  probe.fsid = *fsid;
+  co_return probe;
+}
+
+// In the order of the remotes.
+Async<std::vector<CephProbe>> probe_remotes(std::vector<Remote> remotes) {
+  auto answers = co_await run_on_all_remotes(remotes, [](Remote remote, std::string) { return probe(remote); });
+  std::vector<CephProbe> probes;
+  for (const Remote& remote : remotes) probes.push_back(std::move(answers.at(remote.id).outcome.result.value()));
+  co_return probes;
+}
+
+// A remote may have been removed while it was asked.
+void drop_removed(std::vector<CephProbe>& probes) {
+  const auto configured = zek_config::cached_remotes_config();
+  std::erase_if(probes, [&](const CephProbe& probe) { return !configured->find(probe.remote); });
+}
+
+// One section of the file may have the id: no remote can take away what another one told.
+void add_member(CephClustersConfig& known, const CephProbe& probe, const std::string& node) {
+  const std::string id = fmt::format("{}-{}", probe.fsid, node);
+  if (known.members.contains(id)) return;
+  if (!schema::fits(CephMember::kId, id) || known.clusters.contains(id))
+    return logging::warn("remote {} reports a member of ceph cluster {} with an invalid name", probe.remote,
+                         probe.fsid);
+  known.members[id] = {
+      .id = id, .cluster = probe.fsid, .kind = CephMemberKind::vxq, .remote = probe.remote, .node = node};
+}
+
+}  // namespace
+
+void merge_detected_ceph_clusters(CephClustersConfig& known, const std::vector<CephProbe>& probes) {
+  for (const CephProbe& probe : probes) {
+    if (probe.outcome != CephProbe::found || known.members.contains(probe.fsid)) continue;
+    CephCluster& cluster = known.clusters.try_emplace(probe.fsid, CephCluster{.id = probe.fsid}).first->second;
+    if (cluster.forgotten) continue;
+    cluster.state = CephClusterState::detected;
+    cluster.last_seen_missing.reset();
+    for (const std::string& node : probe.quorum_nodes) add_member(known, probe, node);
+  }
+}
+
+void sweep_ceph_clusters(CephClustersConfig& known, const std::vector<CephProbe>& probes, std::int64_t now) {
+  std::set<std::string_view> found;
+  std::map<std::string_view, CephProbe::Outcome> outcomes;  // by remote
+  for (const CephProbe& probe : probes) {
+    outcomes[probe.remote] = probe.outcome;
+    if (probe.outcome == CephProbe::found) found.insert(probe.fsid);
+  }
+  std::map<std::string_view, CephClusterState> verdicts;  // by cluster; one remote that failed is enough
+  for (const auto& [_, member] : known.members) {
+    const auto outcome = member.has_remote() ? outcomes.find(*member.remote) : outcomes.end();
+    if (outcome == outcomes.end()) continue;
+    auto& verdict = verdicts.try_emplace(member.cluster, CephClusterState::gone).first->second;
+    if (outcome->second == CephProbe::failed) verdict = CephClusterState::unreachable;
+  }
+  for (auto& [id, cluster] : known.clusters) {
+    const auto verdict = verdicts.find(id);
+    if (verdict == verdicts.end() || found.contains(id) || cluster.forgotten) continue;
+    cluster.state = verdict->second;
+    if (cluster.state == CephClusterState::gone && !cluster.last_seen_missing) cluster.last_seen_missing = now;
+  }
+}
+
+Async<void> detect_ceph_clusters() {
+  auto remotes = co_await async::blocking([] { return zek_config::configured_remotes(zek::RemoteType::vxq); });
+  auto probes = co_await probe_remotes(std::move(remotes));
+  co_await async::blocking([probes = std::move(probes)]() mutable {
+    zek_config::edit_ceph_clusters([&](CephClustersConfig& known) {
+      drop_removed(probes);
+      merge_detected_ceph_clusters(known, probes);
+      sweep_ceph_clusters(known, probes, sys::epoch_i64());
+    });
+  });
+}
+
+Async<void> detect_ceph_of_new_remote(std::string id) {
+  try {
+    const auto configured = zek_config::cached_remotes_config();
+    const Remote* remote = configured->find(id);
+    if (!remote) co_return;
+    std::vector<CephProbe> probes;
+    probes.push_back(co_await probe(*remote));
+    if (probes.front().outcome != CephProbe::found) co_return;
+    co_await async::blocking([probes = std::move(probes)]() mutable {
+      zek_config::edit_ceph_clusters([&](CephClustersConfig& known) {
+        drop_removed(probes);
+        merge_detected_ceph_clusters(known, probes);
+      });
+    });
+  } catch (const Error& error) {
+    logging::error("ceph auto-detection after adding remote {} failed: {}", id, error.message());
+  }
+}
+
+void remove_remote_from_ceph_registry(const std::string& id) {
+  zek_config::edit_ceph_clusters([&](CephClustersConfig& known) {
+    std::erase_if(known.members,
+                  [&](const auto& member) { return member.second.has_remote() && member.second.remote == id; });
+    std::set<std::string> reachable;
+    for (const auto& [_, member] : known.members) reachable.insert(member.cluster);
+    std::erase_if(known.clusters, [&](const auto& cluster) { return !reachable.contains(cluster.first); });
+  });
+}
+
+}  // namespace server::ceph

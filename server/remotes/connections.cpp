@@ -1,0 +1,194 @@
+#include "server/remotes/connections.hpp"
+
+#include "client/discreet.hpp"
+#include "config/cached_file.hpp"
+#include "server/remotes/node_mapping.hpp"
+#include "vxq-client/nodes.hpp"
+
+namespace server {
+namespace {
+
+using client::ApiClient;
+using zek_config::NodeUrl, zek_config::Remote;
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr auto kUnused = 30s;
+
+client::NodeAddress address_of(const NodeUrl& node) {
+  client::NodeAddress address{.host = node.hostname};
+  if (node.fingerprint) address.fingerprint = http::Fingerprint::parse(*node.fingerprint);
+  return address;
+}
+
+http::Headers authentication_of(const Remote& remote) {
+  return client::token_authentication(kind_of(remote), remote.authid.to_string(), zek_config::remote_token(remote));
+}
+
+// What the mapping cache says about the hosts of one remote.
+class MappedHosts : public client::Reachability {
+ public:
+  explicit MappedHosts(std::string remote) : remote_(std::move(remote)) {}
+
+  std::set<std::string> unreachable() override {
+    std::set<std::string> hosts;
+    const auto cache = remote_mapping_cache();
+    if (const auto mapping = cache->remotes.find(remote_); mapping != cache->remotes.end())
+      for (const auto& [host, info] : mapping->second.hosts)
+        if (!info.reachable) hosts.insert(host);
+    return hosts;
+  }
+
+  void set_reachable(const std::string& host, bool reachable) override {
+    const auto cache = remote_mapping_cache();
+    const HostInfo* known = cache->lookup_host(remote_, host);
+    if (!known || known->reachable == reachable) return;
+    edit_remote_mapping_cache([&](RemoteMappingCache& latest) {
+      if (HostInfo* info = latest.lookup_host(remote_, host)) info->reachable = reachable;
+    });
+  }
+
+ private:
+  const std::string remote_;
+};
+
+// A cluster is told the token of another one when a guest moves there, and may repeat it in the log of the task.
+std::vector<std::string> tokens_in(std::string_view text) {
+  std::vector<std::string> tokens;
+  if (!text.contains(client::kVxq.token_scheme)) return tokens;
+  const auto remotes = zek_config::cached_remotes_config();
+  for (const auto& [id, remote] : *remotes) {
+    if (remote.type != zek_config::RemoteType::vxq) continue;
+    try {
+      tokens.push_back(zek_config::remote_token(remote));
+    } catch (const Error&) {  // where one has lost its token, the answers of others are still good
+    }
+  }
+  return tokens;
+}
+
+// What a connection depends on.
+struct Configuration {
+  explicit Configuration(const Remote& of)
+      : remote(schema::write_json(of)), secrets(config::FileVersion::of(zek_config::shadow_file.path)) {}
+  bool operator==(const Configuration&) const = default;
+
+  std::string remote;
+  config::FileVersion secrets;
+};
+
+// The clients of one remote.
+struct Connection {
+  Configuration configuration;
+  std::vector<std::pair<std::string, std::shared_ptr<ApiClient>>> nodes;
+  std::shared_ptr<client::ApiRequester> whole;
+  Clock::time_point last_used = Clock::now();
+};
+std::mutex mutex;
+std::map<std::string, std::shared_ptr<Connection>> connections;
+
+std::shared_ptr<Connection> make_connection(const Remote& remote, Configuration configuration) {
+  if (remote.nodes.empty()) throw Error("no nodes configured for remote");
+  auto connection = std::make_shared<Connection>(std::move(configuration));
+  const http::Headers authentication = authentication_of(remote);
+  std::vector<client::MultiClient::Node> nodes;
+  for (const NodeUrl& node : remote.nodes) {
+    auto client = std::make_shared<ApiClient>(kind_of(remote), address_of(node), authentication);
+    connection->nodes.emplace_back(node.hostname, client);
+    nodes.push_back({node.hostname, std::move(client)});
+  }
+  connection->whole = std::make_shared<client::DiscreetRequester>(
+      std::make_shared<client::MultiClient>(std::move(nodes), std::make_shared<MappedHosts>(remote.id)), tokens_in);
+  return connection;
+}
+
+std::shared_ptr<Connection> find_connection(const std::string& id, const Configuration& configuration) {
+  std::lock_guard lock(mutex);
+  const auto found = connections.find(id);
+  if (found == connections.end() || found->second->configuration != configuration) return nullptr;
+  found->second->last_used = Clock::now();
+  return found->second;
+}
+
+void keep_connection(const std::string& id, std::shared_ptr<Connection> connection) {
+  std::lock_guard lock(mutex);
+  connections[id] = std::move(connection);
+}
+
+void drop_unused_connections() {
+  std::lock_guard lock(mutex);
+  std::erase_if(connections, [](const auto& each) { return each.second->last_used < Clock::now() - kUnused; });
+}
+
+std::shared_ptr<Connection> connect(const Remote& remote) {
+  Configuration configuration(remote);
+  auto connection = find_connection(remote.id, configuration);
+  if (connection) return connection;
+  drop_unused_connections();
+  connection = make_connection(remote, std::move(configuration));
+  keep_connection(remote.id, connection);
+  return connection;
+}
+
+}  // namespace
+
+const client::RemoteKind& kind_of(const Remote& remote) {
+  return remote.type == zek_config::RemoteType::vxq ? client::kVxq : client::kDqz;
+}
+
+std::shared_ptr<client::ApiRequester> connect_to_remote(const Remote& remote) { return connect(remote)->whole; }
+
+std::shared_ptr<ApiClient> connect_to_endpoint(const Remote& remote, const std::optional<std::string>& endpoint) {
+  const auto connection = connect(remote);
+  if (!endpoint) return connection->nodes.front().second;
+  for (const auto& [host, client] : connection->nodes)
+    if (host == *endpoint) return client;
+  throw Error("{} not configured for remote", *endpoint);
+}
+
+std::shared_ptr<client::ApiRequester> connect_to_node(const Remote& remote, const std::string& node) {
+  const auto cache = remote_mapping_cache();
+  const HostInfo* host = cache->lookup_node(remote.id, node);
+  if (host && host->reachable) return connect_to_endpoint(remote, host->hostname);
+  return connect_to_remote(remote);
+}
+
+Async<std::shared_ptr<ApiClient>> login_remote(Remote remote) {
+  if (remote.nodes.empty()) throw Error("no nodes configured for remote");
+  auto node = address_of(remote.nodes.front());
+  if (remote.authid.is_token())
+    co_return std::make_shared<ApiClient>(kind_of(remote), std::move(node), authentication_of(remote));
+  co_return co_await client::log_in(kind_of(remote), std::move(node), remote.authid.to_string(), remote.token);
+}
+
+// A backup server is a single node.
+Remote configured_remote(std::string_view id, zek_config::RemoteType type) {
+  const auto remotes = zek_config::cached_remotes_config();
+  const Remote* found = remotes->find(id);
+  if (!found) throw Error::http(404, "no such {} '{}'", type == zek_config::RemoteType::vxq ? "remote" : "node", id);
+  if (found->type != type) throw Error("remote {} is not a {} remote", id, schema::name_of(type));
+  return *found;
+}
+
+vxq::VxqClient connect_to_cluster(std::string_view id) {
+  return vxq::VxqClient(connect_to_remote(configured_remote(id, zek_config::RemoteType::vxq)));
+}
+
+vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint) {
+  return vxq::VxqClient(connect_to_endpoint(configured_remote(id, zek_config::RemoteType::vxq), endpoint));
+}
+
+Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster) {
+  constexpr std::size_t kMostNodes = 1000;
+  auto nodes = co_await cluster(vxq::list_nodes);
+  if (nodes.size() > kMostNodes) throw Error("the cluster claims to have {} nodes", nodes.size());
+  std::vector<std::string> names;
+  for (auto& node : nodes) names.push_back(std::move(node.node));
+  co_return names;
+}
+
+std::shared_ptr<ApiClient> connect_to_backup_server(std::string_view id) {
+  return connect_to_endpoint(configured_remote(id, zek_config::RemoteType::dqz));
+}
+
+}  // namespace server

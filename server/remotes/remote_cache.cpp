@@ -1,0 +1,73 @@
+#include "server/remotes/remote_cache.hpp"
+
+#include "schema/formats.hpp"
+#include "sys/directory.hpp"
+#include "sys/read.hpp"
+
+namespace server {
+
+namespace fs = std::filesystem;
+
+NamespacedCache::NamespacedCache(std::string name, fs::path directory)
+    : name_(std::move(name)), directory_(std::move(directory)) {
+  if (!schema::identifier_pattern.matches(name_)) throw Error("invalid namespace: '{}'", name_);
+}
+
+sys::FileLockGuard NamespacedCache::lock(sys::LockKind kind) const {
+  try {
+    return sys::open_file_locked(directory_ / fmt::format(".{}.lock", name_), std::chrono::seconds(10), kind,
+                                 sys::get_api_create_options());
+  } catch (const Error& error) {
+    throw Error("error: {}", error.message());
+  }
+}
+
+fs::path NamespacedCache::path_of(std::string_view key) const {
+  if (!schema::identifier_pattern.matches(key)) throw Error("invalid key: '{}'", key);
+  return directory_ / name_ / fmt::format("{}.json", key);
+}
+
+std::optional<std::string> NamespacedCache::read_text(std::string_view key) const {
+  const fs::path path = path_of(key);
+  try {
+    return sys::read_file_if_exists(path);
+  } catch (const Error& error) {
+    throw Error("error: {}", error.message());
+  }
+}
+
+void NamespacedCache::write(std::string_view key, std::string_view value, std::int64_t timestamp) const {
+  const fs::path path = path_of(key);
+  sys::CreateOptions for_file = sys::get_api_create_options(), for_directory = for_file;
+  for_directory.mode = 0750;
+  try {
+    sys::create_path(path.parent_path(), for_directory, for_directory);
+    sys::replace_file_atomically(path, fmt::format(R"({{"timestamp":{},"value":{}}})", timestamp, value), for_file,
+                                 true);
+  } catch (const Error& error) {
+    throw Error("error: {}", error.message());
+  }
+}
+
+std::int64_t NamespacedCache::timestamp_of(std::string_view entry) {
+  json::TextReader in(entry);
+  if (json::Token token = in.take(); token.kind != json::Token::object) in.refuse_type(token, "struct CacheEntry");
+  std::string_view name;
+  while (in.next_member(name)) {
+    if (name != "timestamp") {
+      in.skip();
+      continue;
+    }
+    std::int64_t timestamp;
+    schema::ValueCodec<std::int64_t>::read(in, in.take(), timestamp);
+    return timestamp;
+  }
+  throw in.error("missing field `timestamp`");
+}
+
+bool NamespacedCache::is_young(std::int64_t timestamp, std::int64_t max_age) {
+  const std::int64_t now = sys::epoch_i64();
+  return max_age > 0 && timestamp <= now && timestamp > now - max_age;
+}
+
+}  // namespace server

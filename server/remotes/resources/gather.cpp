@@ -1,0 +1,251 @@
+#include "server/remotes/resources/gather.hpp"
+
+#include "dqz-client/datastores.hpp"
+#include "dqz-client/node.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/remote_cache.hpp"
+#include "server/remotes/resources/convert.hpp"
+#include "server/remotes/resources/scope.hpp"
+#include "server/remotes/resources/search.hpp"
+#include "server/remotes/shared_names.hpp"
+#include "vxq-client/cluster.hpp"
+
+using namespace schema;
+
+namespace server {
+
+struct CachedResources {
+  std::vector<zek::Resource> resources;
+  std::int64_t timestamp;
+
+  static constexpr auto fields() { return Fields{members<&CachedResources::resources, &CachedResources::timestamp>}; }
+};
+
+namespace {
+
+using zek::Resource;
+using zek_config::Remote;
+
+constexpr const char* kCacheKey = "resources";
+using Clock = std::chrono::steady_clock;
+
+// How long a list waits for its remotes; how long one of them keeps its place or is asked in any case; and how long one
+// is looked at that was silent the last time.
+constexpr std::chrono::milliseconds kPatience(10'000), kShortPatience(1'000), kGlimpse(200);
+// Calls to remotes at once. Those that were silent leave half of them to the others.
+constexpr std::size_t kMostOpen = 200;
+constexpr const char* kSilent = "the remote doesn't answer";
+
+Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluster) {
+  auto entries = co_await cluster(vxq::list_cluster_resources, {});
+  co_return co_await async::computing([id = std::move(id), entries = std::move(entries)]() mutable {
+    std::vector<Resource> resources;
+    resources.reserve(entries.size());
+    for (auto& entry : entries)
+      if (auto resource = convert_cluster_resource(id, std::move(entry))) resources.push_back(std::move(*resource));
+    return resources;
+  });
+}
+
+Async<std::vector<Resource>> fetch_backup_server(std::string id, dqz::DqzClient server) {
+  std::vector<Resource> resources;
+  resources.push_back(dqz_node_resource(id, co_await server(dqz::get_dqz_node_status)));
+  std::map<std::string, dqz::DataStoreConfig> configs;
+  for (auto& config : co_await server(dqz::list_dqz_datastores))
+    configs.insert_or_assign(config.name, std::move(config));
+  for (auto& usage : co_await server(dqz::get_dqz_datastore_usage)) {
+    auto config = configs.find(usage.store);
+    resources.push_back(
+        dqz_datastore_resource(id, std::move(usage), config == configs.end() ? nullptr : &config->second));
+  }
+  co_return resources;
+}
+
+Async<std::vector<Resource>> fetch_remote_resources(Remote remote) {
+  auto requester = co_await async::blocking([remote] { return connect_to_remote(remote); });
+  if (remote.type == zek::RemoteType::vxq)
+    co_return co_await fetch_cluster(remote.id, vxq::VxqClient(std::move(requester)));
+  co_return co_await fetch_backup_server(remote.id, dqz::DqzClient(std::move(requester)));
+}
+
+Async<CachedResources> fetch_for_cache(Remote remote) {
+  co_return CachedResources{co_await fetch_remote_resources(std::move(remote)), 0};
+}
+
+// A fetch that may have several waiting for it. It runs to its end even when all of them have gone.
+struct Fetch {
+  async::Latch ended;
+  std::chrono::steady_clock::time_point deadline;  // nobody waits longer
+  std::size_t waiting = 0;
+  std::expected<std::vector<Resource>, std::exception_ptr> result;
+  std::mutex mutex;  // guards the end
+
+  // The last of those who wait gets the list itself.
+  std::vector<Resource> take() {
+    std::lock_guard lock(mutex);
+    if (!result) std::rethrow_exception(result.error());
+    return --waiting == 0 ? std::move(*result) : *result;
+  }
+};
+
+class Fetches {
+ public:
+  // The one that goes on for a remote with just this configuration, or a new one, for a list that ends its waiting at
+  // `end`. Nothing while too many are under way.
+  std::shared_ptr<Fetch> join(const Remote& remote, Clock::time_point end) {
+    std::string key = schema::write_json(remote);
+    std::lock_guard lock(mutex_);
+    auto known = under_way_.find(key);
+    if (known == under_way_.end()) {
+      const auto now = Clock::now();
+      const bool was_silent = silent_.contains(remote.id);
+      if (was_silent && under_way_.size() >= kMostOpen / 2) throw Error(kSilent);
+      if (under_way_.size() >= kMostOpen) return nullptr;
+      auto fetch = std::make_shared<Fetch>();
+      fetch->deadline = was_silent ? now + kGlimpse : std::max(end, now + kShortPatience);
+      known = under_way_.emplace(key, std::move(fetch)).first;
+      async::spawn(run(known->second, std::move(key), remote));
+    }
+    ++known->second->waiting;
+    return known->second;
+  }
+
+ private:
+  Async<void> run(std::shared_ptr<Fetch> fetch, std::string key, Remote remote) {
+    const auto start = Clock::now();
+    try {
+      auto fetched = co_await cached_or_fetched(remote_cache(remote.id), kCacheKey, "", 0, fetch_for_cache(remote));
+      fetch->result = std::move(fetched.resources);
+    } catch (...) {
+      fetch->result = std::unexpected(std::current_exception());
+    }
+    if (Clock::now() - start > (fetch->result ? kPatience : kShortPatience))
+      silent_.insert(remote.id);
+    else
+      silent_.erase(remote.id);
+    {
+      std::lock_guard lock(mutex_);
+      under_way_.erase(key);
+    }
+    fetch->ended.set();
+  }
+
+  std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<Fetch>> under_way_;
+  SharedNames silent_;
+};
+
+// Until the fetch has ended, or the time.
+Async<void> wait_for(const Fetch& fetch, Clock::time_point end) {
+  if (!fetch.ended.is_set() && Clock::now() < end)
+    co_await async::race(fetch.ended.wait(), async::sleep(end - Clock::now()));
+}
+
+Async<std::vector<Resource>> join_fetch(Remote remote, Clock::time_point end, async::Semaphore::Permit place) {
+  static Fetches fetches;
+  auto fetch = fetches.join(remote, end);
+  for (; !fetch; fetch = fetches.join(remote, end)) {
+    if (Clock::now() > end) throw Error("too many other remotes don't answer");
+    co_await async::sleep(kGlimpse);
+  }
+  const auto now = Clock::now();
+  if (fetch->deadline > now + kGlimpse) co_await wait_for(*fetch, std::min(fetch->deadline, now + kShortPatience));
+  place.reset();
+  co_await wait_for(*fetch, fetch->deadline);
+  if (!fetch->ended.is_set()) throw Error(kSilent);
+  co_return fetch->take();
+}
+
+// Why there are no resources: the error that is being handled.
+std::string failure() {
+  std::string message = message_of(std::current_exception());
+  logging::debug("failed to get resources from remote - {}", message);
+  return message;
+}
+
+bool matches_remote(const Search& search, const Remote& remote, RemoteState state) {
+  return search.matches(
+      [&](const SearchTerm& term) { return remote_matches_term(remote.id, remote.type, state, term); });
+}
+
+}  // namespace
+
+std::optional<std::vector<Resource>> get_cached_resources(const std::string& remote, std::int64_t max_age) {
+  auto known = remote_cache(remote).get_if_readable<CachedResources>(
+      kCacheKey, fmt::format("remote resources for remote '{}'", remote), max_age);
+  return known ? std::optional(std::move(known->value.resources)) : std::nullopt;
+}
+
+std::vector<Resource> last_known_resources(const std::string& remote) {
+  try {
+    return get_cached_resources(remote, INT64_MAX).value_or(std::vector<Resource>());
+  } catch (const std::exception&) {
+    return {};
+  }
+}
+
+ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcEnvironment>& caller)
+    : query_(std::move(query)), end_(Clock::now() + kPatience), search_(parse_search(query_.search)) {
+  if (caller) {
+    scope_ = Scope(*caller, query_.view);
+    scope_.require_any_resource();
+    if (auto view = search_view_name(search_)) {
+      Scope named(*caller, view);
+      if (!query_.view) scope_ = std::move(named);
+    }
+  }
+  only_remotes_ = search_concerns_only_remotes(search_);
+  remotes_ = visible_remotes(scope_);
+  std::erase_if(remotes_, [&](const Remote& remote) {
+    auto admits = [&](const SearchTerm& term) { return remote_type_admits_term(remote.type, term); };
+    return !search_.matches(admits) || (only_remotes_ && !matches_remote(search_, remote, RemoteState::unknown));
+  });
+}
+
+Async<std::shared_ptr<const ResourcePlan>> plan_resources(ResourceQuery query,
+                                                          std::optional<router::RpcEnvironment> caller) {
+  return async::blocking([query = std::move(query), caller = std::move(caller)] {
+    return std::make_shared<const ResourcePlan>(query, caller);
+  });
+}
+
+std::optional<RemoteResourcesEntry> ResourcePlan::known(const Remote& remote) const {
+  RemoteResourcesEntry entry{remote, {}, {}};
+  try {
+    auto known = get_cached_resources(remote.id, static_cast<std::int64_t>(query_.max_age));
+    if (!known) return std::nullopt;
+    entry.resources = std::move(*known);
+  } catch (const std::exception&) {
+    entry.error = failure();
+  }
+  return entry;
+}
+
+Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, async::Semaphore::Permit place) const {
+  RemoteResourcesEntry entry{remote, {}, {}};
+  try {
+    entry.resources = co_await join_fetch(remote, end_, std::move(place));
+    co_return entry;
+  } catch (const std::exception&) {
+    entry.error = failure();
+  }
+  if (query_.max_age > 0)
+    entry.resources = co_await async::blocking([id = remote.id] { return last_known_resources(id); });
+  co_return entry;
+}
+
+bool ResourcePlan::narrow(RemoteResourcesEntry& entry) const {
+  const std::string& id = entry.config.id;
+  if (only_remotes_) entry.resources.clear();
+  if (query_.type || !search_.empty())
+    std::erase_if(entry.resources, [&](const Resource& one) { return !resource_kept(one, id, query_.type, search_); });
+  if (entry.resources.empty() &&
+      !matches_remote(search_, entry.config, entry.error ? RemoteState::offline : RemoteState::online))
+    return false;
+  if (!scope_.is_view()) return true;
+  std::erase_if(entry.resources, [&](const Resource& one) { return !scope_.includes_resource(id, one); });
+  return !entry.resources.empty() || ((entry.error || only_remotes_) && scope_.selects_remote(id));
+}
+
+}  // namespace server

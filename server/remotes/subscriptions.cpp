@@ -1,0 +1,83 @@
+#include "server/remotes/subscriptions.hpp"
+
+#include "dqz-client/packages.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/patience.hpp"
+#include "server/remotes/remote_cache.hpp"
+#include "vxq-client/nodes.hpp"
+#include "vxq-client/packages.hpp"
+
+namespace server {
+namespace {
+
+using zek::CachedSubscriptionState, zek::NodeSubscriptionInfo, zek::NodeSubscriptions;
+using zek::SubscriptionLevel, zek::SubscriptionStatus;
+using zek_config::Remote;
+
+constexpr const char* kKey = "subscription-state";
+
+Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string remote, std::string node) {
+  const std::string name = remote + "/" + node;
+  auto answer = co_await ask_patiently(name, cluster(vxq::get_node_subscription, node));
+  if (!answer.sockets) {
+    try {
+      answer.sockets = (co_await ask_patiently(name, cluster(vxq::get_node_status, node))).cpuinfo.sockets;
+    } catch (const Error&) {  // then nobody knows
+    }
+  }
+  co_return NodeSubscriptionInfo{
+      .status = schema::from_name<SubscriptionStatus>(answer.status.view()).value_or(SubscriptionStatus::notfound),
+      .sockets = answer.sockets,
+      .key = std::move(answer.key),
+      .level = schema::from_name<SubscriptionLevel>(answer.level.value_or("")).value_or(SubscriptionLevel::unknown),
+      .check_time = answer.checktime,
+      .next_due_date = std::move(answer.nextduedate)};
+}
+
+Async<NodeSubscriptionInfo> ask_backup_server(Remote remote) {
+  const dqz::DqzClient server(connect_to_remote(remote));
+  auto answer = co_await ask_patiently(remote.id, server(dqz::get_dqz_node_subscription));
+  co_return NodeSubscriptionInfo{.status = answer.status,
+                                 .key = answer.key,
+                                 .level = zek::subscription_level_from_key(answer.key.value_or("")),
+                                 .check_time = answer.checktime,
+                                 .next_due_date = std::move(answer.nextduedate)};
+}
+
+// Asks the nodes that `known` has no record of; all of them where it is empty.
+Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known) {
+  const bool is_cluster = remote.type == zek::RemoteType::vxq;
+  const vxq::VxqClient cluster(connect_to_remote(remote));
+  if (known.empty() && !is_cluster) known["localhost"];
+  if (known.empty())
+    for (const auto& node : co_await ask_patiently(remote.id, list_cluster_nodes(cluster))) known[node];
+
+  std::vector<std::optional<NodeSubscriptionInfo>*> missing;
+  std::vector<Async<NodeSubscriptionInfo>> calls;
+  for (auto& [node, info] : known) {
+    if (info) continue;
+    missing.push_back(&info);
+    calls.push_back(is_cluster ? ask_cluster_node(cluster, remote.id, node) : ask_backup_server(remote));
+  }
+  auto answers = co_await async::all(std::move(calls));
+  for (std::size_t i = 0; i < missing.size(); ++i)
+    if (answers[i]) *missing[i] = std::move(*answers[i]);
+  co_return known;
+}
+
+}  // namespace
+
+Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max_age) {
+  const NamespacedCache cache = remote_cache(remote.id);
+  const auto known =
+      co_await async::blocking([=] { return cache.get_if_readable<CachedSubscriptionState>(kKey, kKey, max_age); });
+  const auto has_answered = [](const auto& node) { return node.second.has_value(); };
+  if (known && std::ranges::all_of(known->value.node_info, has_answered)) co_return known->value.node_info;
+  auto nodes = co_await fetch(std::move(remote), known ? known->value.node_info : NodeSubscriptions());
+  // The answers are as old as the oldest of them.
+  const std::int64_t timestamp = known ? known->timestamp : sys::epoch_i64();
+  co_return co_await async::blocking(
+      [=] { return cache.set_if_newer(kKey, CachedSubscriptionState{nodes}, timestamp).node_info; });
+}
+
+}  // namespace server

@@ -1,0 +1,252 @@
+#include "server/remotes/tasks/refresh.hpp"
+
+#include "dqz-client/node.hpp"
+#include "logging/log.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/shared_names.hpp"
+#include "server/remotes/tasks/task_cache.hpp"
+#include "sys/time.hpp"
+#include "vxq-client/nodes.hpp"
+
+using namespace std::chrono_literals;
+
+namespace server::remote_tasks {
+namespace {
+
+using zek::RemoteType, zek::RemoteUpid;
+using zek_config::Remote, zek_config::Remotes;
+
+constexpr std::uint64_t kMostTasks = 5000;       // of one node at a time
+constexpr std::size_t kLongestText = 500;        // of what they say of a task: all of it is kept for a week
+constexpr std::int64_t kFirstFetch = 7 * 86400;  // how far back a new node is asked
+constexpr auto kPatience = 10s;                  // of a pass with its remotes; those that are silent go on behind it
+
+enum class TrackedTaskOutcome : std::uint8_t { running, finished, poll_failed };
+
+class Timer {
+ public:
+  explicit Timer(std::chrono::seconds interval) : interval_(interval) {}
+  bool due() const { return !last_ || std::chrono::steady_clock::now() - *last_ > interval_; }
+  void restart() { last_ = std::chrono::steady_clock::now(); }
+
+ private:
+  std::chrono::seconds interval_;
+  std::optional<std::chrono::steady_clock::time_point> last_;
+};
+
+struct RefreshTimers {
+  Timer rotation_check{1h}, journal_apply{1h}, full_fetch{10min}, active_poll{10min};
+};
+
+// The tasks that the console follows.
+
+Async<bool> has_ended(Remote remote, RemoteUpid task) {
+  task.check_owner(remote.id, remote.type);
+  const auto requester = connect_to_remote(remote);
+  if (remote.type == RemoteType::dqz) {
+    const auto status = co_await dqz::DqzClient(requester)(dqz::get_dqz_task_status, task.upid);
+    co_return status.exitstatus.has_value();
+  }
+  const std::string node = task.vxq_upid().node;
+  const auto status = co_await vxq::VxqClient(requester)(vxq::get_node_task_status, node, task.upid);
+  co_return status.exitstatus.has_value();
+}
+
+Async<TrackedTaskOutcome> poll_tracked_task(Remote remote, RemoteUpid task, async::Semaphore polls) {
+  using enum TrackedTaskOutcome;
+  const auto permit = co_await polls.acquire();
+  logging::debug("polling tracked task {}", task.to_string());
+  try {
+    co_return co_await has_ended(std::move(remote), task) ? finished : running;
+  } catch (const std::exception&) {
+    logging::error("could not get status from remote: {}", chain(std::current_exception()));
+    co_return poll_failed;
+  }
+}
+
+// What the nodes list.
+
+// Running tasks too: they tell how early the next fetch must start to see their end.
+Async<std::vector<TaskCacheItem>> fetch_node_tasks(Remote remote, std::string node, std::int64_t since) {
+  const auto requester = connect_to_remote(remote);
+  std::vector<TaskCacheItem> tasks;
+  const auto add = [&](auto& task) {
+    if (tasks.size() == kMostTasks || task.upid.size() > kLongestText) return;
+    if (task.status && task.status->size() > kLongestText)
+      task.status = fmt::format("{:.{}}", *task.status, kLongestText);
+    tasks.push_back(
+        {{remote.id, std::move(task.upid), remote.type}, task.starttime, std::move(task.status), task.endtime});
+  };
+  if (remote.type == RemoteType::dqz) {
+    auto listed = co_await dqz::DqzClient(requester)(dqz::list_dqz_node_tasks, kMostTasks, since);
+    std::ranges::for_each(listed, add);
+  } else {
+    const vxq::ListNodeTasks filters{.limit = kMostTasks, .since = since, .source = vxq::ListTasksSource("all")};
+    auto listed = co_await vxq::VxqClient(requester)(vxq::list_node_tasks, node, filters);
+    std::ranges::for_each(listed, add);
+  }
+  co_return tasks;
+}
+
+Async<void> add_to_cache(FetchedTasks fetched, std::set<RemoteUpid> settled) {
+  if (fetched.empty() && settled.empty()) co_return;
+  co_await async::blocking([fetched = std::move(fetched), settled = std::move(settled)] {
+    add_tasks_to_cache(WritableTaskCache(), fetched, settled);
+  });
+}
+
+// Takes in what the remote lists, and stops following the settled tasks whatever it says.
+Async<void> fetch_remote_tasks(Remote remote, std::shared_ptr<const State> state, async::Semaphore calls,
+                               std::set<RemoteUpid> settled = {}) {
+  const std::int64_t first = sys::epoch_i64() - kFirstFetch;
+  const auto results = co_await run_on_nodes(
+      remote,
+      [=](Remote of, std::string node) {
+        const std::int64_t since = state->cutoff(of.id, node).value_or(first);
+        return fetch_node_tasks(std::move(of), std::move(node), since);
+      },
+      calls);
+  FetchedTasks fetched;
+  if (!results) logging::error("could not fetch tasks from remote '{}': {}", remote.id, chain(results.error()));
+  if (results) {
+    for (const auto& [node, listed, duration] : *results) {
+      if (listed)
+        fetched.add(remote.id, node, *listed);
+      else
+        logging::error("could not fetch tasks from remote '{}', node {}: {}", remote.id, node, chain(listed.error()));
+    }
+  }
+  co_await add_to_cache(std::move(fetched), std::move(settled));
+}
+
+std::set<RemoteUpid> active_tasks() {
+  TaskArchiveIterator tasks(ReadableTaskCache(), true);
+  std::set<RemoteUpid> active;
+  while (auto task = tasks.next()) active.insert(std::move(task->upid));
+  return active;
+}
+
+std::shared_ptr<const State> read_state() { return std::make_shared<const State>(read_task_cache_state()); }
+
+// The job.
+
+Async<void> keep_archives(RefreshTimers& timers) {
+  if (timers.rotation_check.due()) {
+    logging::debug("checking if remote task archive should be rotated");
+    const bool rotated = co_await async::blocking([] {
+      const WritableTaskCache cache;
+      create_initial_archives(cache, sys::epoch_i64());
+      return rotate_task_archives(cache, sys::epoch_i64());
+    });
+    if (rotated) logging::info("rotated remote task archive");
+    timers.rotation_check.restart();
+  }
+  if (timers.journal_apply.due()) {
+    co_await async::blocking([] { apply_task_journal(WritableTaskCache()); });
+    timers.journal_apply.restart();
+  }
+}
+
+SharedNames ended_tasks;       // those not known to run, until the next fetch from all remotes
+SharedNames followed_remotes;  // whose tasks are asked for right now
+
+// Where a task has ended, the remote is asked for its list.
+Async<void> follow_tasks(Remote remote, std::set<RemoteUpid> tasks, std::shared_ptr<const State> state,
+                         async::Semaphore calls) {
+  const async::Semaphore polls(kCallsAtOncePerRemote);
+  std::vector<Async<TrackedTaskOutcome>> members;
+  for (const RemoteUpid& task : tasks) members.push_back(poll_tracked_task(remote, task, polls));
+  const auto outcomes = co_await async::all(std::move(members));
+  bool any_finished = false;
+  for (auto outcome = outcomes.begin(); const RemoteUpid& task : tasks) {
+    if (**outcome == TrackedTaskOutcome::running)
+      ended_tasks.erase(task.to_string());
+    else
+      ended_tasks.insert(task.to_string());
+    any_finished |= **outcome++ == TrackedTaskOutcome::finished;
+  }
+  if (any_finished) co_await fetch_remote_tasks(std::move(remote), std::move(state), std::move(calls));
+}
+
+void log_failure(std::exception_ptr error) { logging::error("error when fetching remote tasks: {}", chain(error)); }
+
+Async<void> follow_once(Remote remote, std::set<RemoteUpid> tasks, std::shared_ptr<const State> state,
+                        async::Semaphore calls) {
+  const std::string id = remote.id;
+  if (!followed_remotes.insert(id)) co_return;  // it is silent
+  try {
+    co_await follow_tasks(std::move(remote), std::move(tasks), std::move(state), std::move(calls));
+  } catch (const std::exception&) {
+    log_failure(std::current_exception());
+  }
+  followed_remotes.erase(id);
+}
+
+Async<void> run_all(std::vector<Async<void>> members, async::Latch ended) {
+  for (const auto& result : co_await async::all(std::move(members)))
+    if (!result) log_failure(result.error());
+  ended.set();
+}
+
+}  // namespace
+
+Async<void> track_remote_task(RemoteUpid task) {
+  const std::int64_t start = std::visit([](const auto& upid) { return upid.starttime; }, task.parse_upid());
+  co_await async::blocking([task = std::move(task), start] {
+    add_tracked_task_to_cache(WritableTaskCache(), {.upid = task, .starttime = start, .status = {}, .endtime = {}});
+  });
+}
+
+Async<void> refresh_task_cache(std::vector<Remote> remotes) {
+  const auto state = co_await async::blocking(read_state);
+  const async::Semaphore calls(kCallsAtOnce);
+  std::vector<Async<void>> members;
+  for (Remote& remote : remotes) members.push_back(fetch_remote_tasks(std::move(remote), state, calls));
+  for (const auto& result : co_await async::all(std::move(members)))
+    if (!result) std::rethrow_exception(result.error());
+}
+
+Async<void> follow_remote_tasks() {
+  static RefreshTimers timers;
+  co_await keep_archives(timers);
+  const Remotes remotes = co_await async::blocking([] { return zek_config::remotes_config().value; });
+  const auto state = co_await async::blocking(read_state);
+  std::set<RemoteUpid> followed = state->tracked_tasks;
+  const bool all_active = timers.active_poll.due();
+  if (all_active) followed.merge(co_await async::blocking(active_tasks));
+  if (all_active) timers.active_poll.restart();
+  const bool all_remotes = timers.full_fetch.due();
+  if (all_remotes) timers.full_fetch.restart();
+
+  std::map<std::string, std::set<RemoteUpid>> tasks;
+  std::set<RemoteUpid> settled;
+  for (const RemoteUpid& task : followed) {
+    if (remotes.find(task.remote)) {
+      tasks[task.remote].insert(task);
+    } else {
+      logging::info("remote {} does not exist any more, dropping tracked task", task.remote);
+      settled.insert(task);
+    }
+  }
+  co_await add_to_cache({}, std::move(settled));
+
+  const async::Semaphore calls(kCallsAtOnce), calls_for_all(kCallsAtOnce);
+  const std::set<std::string> ended = all_remotes ? ended_tasks.take() : std::set<std::string>();
+  std::vector<Async<void>> work;
+  for (const auto& [id, remote] : remotes) {
+    const std::set<RemoteUpid>& own = tasks[id];
+    if (all_remotes) {
+      std::set<RemoteUpid> given_up;  // after this last chance to see how they ended
+      std::ranges::copy_if(own, std::inserter(given_up, given_up.end()),
+                           [&](const RemoteUpid& task) { return ended.contains(task.to_string()); });
+      work.push_back(fetch_remote_tasks(remote, state, calls_for_all, std::move(given_up)));
+    }
+    if (!own.empty()) work.push_back(follow_once(remote, own, state, calls));
+  }
+  const async::Latch done;
+  async::spawn(co_await boost::asio::this_coro::executor, run_all(std::move(work), done));
+  co_await async::race(done.wait(), async::sleep(kPatience));
+}
+
+}  // namespace server::remote_tasks

@@ -1,0 +1,93 @@
+#include "server/remotes/updates/summary.hpp"
+
+#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/remote_cache.hpp"
+#include "server/remotes/updates/node.hpp"
+#include "text/system_error.hpp"
+
+namespace server::remote_updates {
+namespace {
+
+using zek::NodeUpdateSummary, zek::RemoteUpdateSummary, zek::UpdateSummary;
+using zek_config::Remote;
+
+constexpr const char *kKey = "remote-updates", *kName = "'remote-updates' entry";
+
+// Where earlier versions kept the summary.
+constexpr const char* kObsoleteFile = "/var/cache/quorvex-fleet-console/remote-updates.json";
+
+void remove_obsolete_update_cache_file() {
+  if (::unlink(kObsoleteFile) == 0)
+    logging::info("removed obsolete remote update cachefile {}", kObsoleteFile);
+  else if (errno != ENOENT)
+    logging::error("could not clean up old remote update cache file {}: {}", kObsoleteFile, text::system_error(errno));
+}
+
+Async<NodeUpdateSummary> summarize_node(Remote remote, std::string node) {
+  co_return (co_await list_node_updates_and_status(std::move(remote), std::move(node))).summary;
+}
+
+RemoteUpdateSummary summarize_remote(const std::string& id, Fetched<RemoteResult<NodeUpdateSummary>> fetched) {
+  RemoteUpdateSummary summary{.remote_type = fetched.type, .status = zek::UpdateSummaryStatus::success};
+  if (!fetched.outcome) {
+    logging::error("could not fetch available updates from remote '{}': {}", id, message_of(fetched.outcome.error()));
+    summary.status = zek::UpdateSummaryStatus::error;
+    return summary;
+  }
+  for (auto& [node, result, _] : *fetched.outcome) {
+    if (result) {
+      summary.nodes[node] = std::move(*result);
+    } else {
+      logging::error("could not fetch available updates from node '{}': {}", node, message_of(result.error()));
+      summary.nodes[node] = {.status_message = chain(result.error())};
+    }
+  }
+  return summary;
+}
+
+}  // namespace
+
+UpdateSummary read_cached_update_summary(const std::vector<Remote>& remotes) {
+  auto known = global_cache().get_if_readable<UpdateSummary>(kKey, kName);
+  UpdateSummary summary;
+  for (const Remote& remote : remotes) {
+    auto node = known ? known->value.remotes.extract(remote.id) : decltype(summary.remotes)::node_type();
+    if (node)
+      summary.remotes.insert(std::move(node));
+    else
+      summary.remotes[remote.id] = {.remote_type = remote.type, .status = zek::UpdateSummaryStatus::unknown};
+  }
+  return summary;
+}
+
+Async<void> refresh_remote_updates(std::vector<Remote> remotes) {
+  auto fetched = co_await run_on_all_nodes(std::move(remotes), summarize_node);
+  co_await async::blocking([fetched = std::move(fetched)]() mutable {
+    const auto configured = zek_config::cached_remotes_config();
+    global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& summary) {
+      for (auto& [id, remote] : fetched) summary.remotes[id] = summarize_remote(id, std::move(remote));
+      std::erase_if(summary.remotes, [&](const auto& remote) { return !configured->find(remote.first); });
+    });
+    remove_obsolete_update_cache_file();
+  });
+}
+
+Async<void> refresh_all_remote_updates() {
+  co_await refresh_remote_updates(co_await async::blocking([] { return zek_config::configured_remotes(); }));
+}
+
+Async<void> update_cached_node_summary(Remote remote, std::string node, NodeUpdateSummary summary) {
+  if (remote.type == zek::RemoteType::dqz) node = "localhost";  // by whatever name it was asked
+  try {
+    co_await async::blocking([=] {
+      global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& all) {
+        const RemoteUpdateSummary empty{.remote_type = remote.type, .status = zek::UpdateSummaryStatus::success};
+        all.remotes.try_emplace(remote.id, empty).first->second.nodes[node] = summary;
+      });
+    });
+  } catch (const Error& error) {
+    logging::error("could not update 'remote-updates' API cache entry: {}", error.message());
+  }
+}
+
+}  // namespace server::remote_updates

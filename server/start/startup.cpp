@@ -1,0 +1,122 @@
+#include "server/start/startup.hpp"
+
+#include <sys/resource.h>
+#include <thread>
+
+#include "auth-api/request_auth.hpp"
+#include "daemon/state.hpp"
+#include "daemon/task_control.hpp"
+#include "daemon/worker_task.hpp"
+#include "server/api/root.hpp"
+#include "server/host/daemons.hpp"
+#include "server/host/memory.hpp"
+#include "server/start/pages.hpp"
+#include "server/start/setup.hpp"
+#include "sys/blocking.hpp"
+#include "sys/directory.hpp"
+#include "sys/log_file.hpp"
+
+namespace server {
+namespace {
+
+constexpr const char* kLogDirectory = "/var/log/quorvex-fleet-console";
+
+sys::CreateOptions owned_by_api_user() {
+  sys::SystemUser api = sys::lookup_api_user();
+  return {{}, api.uid, api.gid};
+}
+
+std::function<void(std::string)> open_log(const std::string& name, bool timed, daemons::CommandSocket& commands) {
+  std::filesystem::path path = fmt::format("{}/{}.log", kHttpLogDirectory, name);
+  sys::CreateOptions options = owned_by_api_user();
+  if (!std::filesystem::exists(path.parent_path())) sys::create_path(path.parent_path(), {}, options);
+  auto log = std::make_shared<sys::LogFileWriter>(path, options, timed);
+  commands.register_command("api-" + name + "-log-reopen", [log, name](const JsonValue*) {
+    logging::info("re-opening {}-log file", name);
+    log->reopen();
+    return JsonValue();
+  });
+  return [log](const std::string& line) { log->write_line(line); };
+}
+
+daemons::Service start_up(daemons::Service (*start)()) {
+  const sys::MayBlock nobody_waits_yet;
+  return start();
+}
+
+// Once all requests and worker tasks are done, nobody waits for what threads may still do for a minute, such as asking
+// a silent name server.
+Async<void> run_and_end(daemons::Service (*start)(), int& status) {
+  try {
+    co_await daemons::run_service(start_up(start));
+  } catch (const std::exception&) {
+    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    status = 1;
+  }
+  std::thread([status] {
+    std::this_thread::sleep_for(std::chrono::seconds(5));
+    std::_Exit(status);
+  }).detach();
+}
+
+}  // namespace
+
+void prepare_process(const char* level_variable, logging::Output output) {
+  keep_freed_memory();
+
+  // Every connection needs a descriptor. Programs begin with 1024 of them, for the sake of those that call select().
+  rlimit descriptors{};
+  getrlimit(RLIMIT_NOFILE, &descriptors);
+  descriptors.rlim_cur = std::min<rlim_t>(descriptors.rlim_max, 1 << 19);
+  setrlimit(RLIMIT_NOFILE, &descriptors);
+
+  setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin", 1);
+  for (const char* variable : {"IFS", "CDPATH", "ENV", "BASH_ENV"}) unsetenv(variable);
+  logging::install_logger(level_variable, output);
+}
+
+int run_program(daemons::Service (*start)()) {
+  int status = 0;
+  async::run(run_and_end(start, status));
+  return status;
+}
+
+std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,
+                                                        daemons::CommandSocket& commands) {
+  auto config = std::make_shared<rest_server::ApiConfig>();
+  config->environment = environment;
+  config->api = &api::root;
+  config->base_directory = kWebDirectory;
+  config->check_auth = auth_api::check_request_auth;
+  config->access_log = open_log("access", false, commands);
+  config->auth_log = open_log("auth", true, commands);
+  return config;
+}
+
+void start_control(daemons::CommandSocket commands, const std::string& pid_file) {
+  daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
+  daemons::write_pid_file(pid_file, getpid());
+  try {
+    daemons::register_worker_task_commands(commands);
+    std::move(commands).spawn(daemons::last_worker_latch());
+    daemons::catch_signals(daemons::last_worker_latch());
+  } catch (const std::exception& error) {
+    throw Error("unable to start daemon - {}", error.what());
+  }
+}
+
+void start_tasks_of_tool() {
+  create_directories();
+  daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
+  daemons::CommandSocket commands(sys::lookup_api_user().gid);
+  daemons::register_worker_task_commands(commands);
+  std::move(commands).spawn(async::Latch());
+}
+
+router::RpcEnvironment environment_of_tool() {
+  router::RpcEnvironment env(router::RpcEnvironmentType::command_line);
+  env.set_auth_id("root@pam");
+  return env;
+}
+
+}  // namespace server
