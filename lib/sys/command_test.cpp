@@ -39,7 +39,7 @@ TEST(Commands, EndAtTheirLimitsWithAllThatTheyStarted) {
   int ends[2];  // its reading end tells when nobody holds the writing one any more
   ASSERT_EQ(pipe(ends), 0);
   Fd alive(ends[0]), held(ends[1]);
-  for (const char* script : {"sleep 60 & sleep 60", "yes & wait"})
+  for (const char* script : {"sleep 60 & sleep 60", "while :; do echo y; done & wait"})
     EXPECT_THAT(outcome([&] { execute({.arguments = {"sh", "-c", script}, .time_limit = 100ms}); }),
                 MatchesRegex("command .* failed - no end within 100ms"));
   EXPECT_THAT(outcome([] { execute({.arguments = {"yes"}, .size_limit = 100'000}); }),
