@@ -4,6 +4,7 @@
 #include "schema/record.hpp"
 #include "sys/digest.hpp"
 #include "sys/password.hpp"
+#include "sys/random.hpp"
 
 namespace access_control {
 namespace {

@@ -6,7 +6,7 @@
 #include <fmt/ranges.h>
 
 #include "apt/formats.hpp"
-#include "sys/fields.hpp"
+#include "text/fields.hpp"
 #include "text/utf8.hpp"
 
 namespace apt {
@@ -14,7 +14,7 @@ namespace {
 
 std::vector<std::string> split_words(std::string_view text) {
   std::vector<std::string> words;
-  for (sys::Fields fields(text); const auto word = fields.next();) words.emplace_back(*word);
+  for (text::Fields fields(text); const auto word = fields.next();) words.emplace_back(*word);
   return words;
 }
 

@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "sys/file.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "sys/read.hpp"
 #include "text/base64.hpp"
 #include "text/error.hpp"

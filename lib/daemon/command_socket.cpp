@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <limits>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -10,10 +9,7 @@
 #include "json/reader.hpp"
 #include "json/writer.hpp"
 #include "logging/log.hpp"
-#include "sys/blocking.hpp"
-#include "sys/file.hpp"
-#include "sys/read.hpp"
-#include "text/number.hpp"
+#include "sys/fd.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -236,22 +232,6 @@ Async<JsonValue> send_control_command(pid_t process, std::string command, std::o
   JsonValue request{{"command", std::move(command)}};
   if (args) request["args"] = std::move(*args);
   return async::with_time_limit(30s, ask(process, json::to_text(request) + '\n'));
-}
-
-void write_pid_file(const std::string& path, pid_t process) {
-  sys::replace_file_atomically(path, fmt::format("{}\n", process), {}, false);
-}
-
-pid_t read_pid_file(const std::string& path) {
-  const sys::MayBlock small_file;
-  const std::string content = sys::read_named_file(path);
-  try {
-    auto process = text::parse_integer(text::trim(content));
-    if (process < 1 || process > std::numeric_limits<pid_t>::max()) throw Error("no process has the id {}", process);
-    return pid_t(process);
-  } catch (const Error& error) {
-    throw Error("could not parse pid - {}", error.message());
-  }
 }
 
 }  // namespace daemons

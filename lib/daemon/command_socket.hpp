@@ -43,7 +43,4 @@ struct Unanswered : Error {
 // Its answer within 30 s, or the error that it answered with.
 Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args = {});
 
-void write_pid_file(const std::string& path, pid_t process);
-pid_t read_pid_file(const std::string& path);
-
 }  // namespace daemons

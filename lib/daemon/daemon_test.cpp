@@ -12,6 +12,7 @@
 
 #include "daemon/command_socket.hpp"
 #include "daemon/notify.hpp"
+#include "daemon/pid_file.hpp"
 #include "daemon/server.hpp"
 #include "daemon/state.hpp"
 #include "daemon/worker_task.hpp"

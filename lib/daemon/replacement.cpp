@@ -11,8 +11,8 @@
 #include <systemd/sd-journal.h>
 #include <vector>
 
-#include "daemon/command_socket.hpp"
 #include "daemon/notify.hpp"
+#include "daemon/pid_file.hpp"
 #include "logging/log.hpp"
 #include "sys/fd.hpp"
 #include "text/system_error.hpp"

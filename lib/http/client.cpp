@@ -7,7 +7,7 @@
 #include "http/exchange.hpp"
 #include "http/idle.hpp"
 #include "http/websocket.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "text/base64.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"

@@ -1,12 +1,11 @@
 #include "keys/certificate.hpp"
 
-#include <array>
 #include <openssl/err.h>
 #include <openssl/pem.h>
-#include <openssl/rand.h>
 
 #include "keys/key.hpp"
 #include "keys/openssl.hpp"
+#include "sys/random.hpp"
 #include "text/error.hpp"
 
 namespace keys {
@@ -15,19 +14,6 @@ namespace {
 constexpr std::size_t kLongestCommonName = 64;
 
 void require(bool good) { keys::require(good, "unable to create certificate"); }
-
-std::string random_uuid() {
-  std::array<unsigned char, 16> bytes;
-  require(RAND_bytes(bytes.data(), bytes.size()) == 1);
-  bytes[6] = static_cast<unsigned char>((bytes[6] & 0x0F) | 0x40);
-  bytes[8] = static_cast<unsigned char>((bytes[8] & 0x3F) | 0x80);
-  std::string out;
-  for (std::size_t i = 0; i < bytes.size(); ++i) {
-    if (i == 4 || i == 6 || i == 8 || i == 10) out += '-';
-    out += fmt::format("{:02X}", bytes[i]);
-  }
-  return out;
-}
 
 void add_name(X509_NAME* name, const char* attribute, const std::string& value) {
   require(X509_NAME_add_entry_by_txt(name, attribute, MBSTRING_UTF8, bytes(value), static_cast<int>(value.size()), -1,
@@ -97,7 +83,7 @@ CertificatePair create_self_signed_certificate(const std::string& product, const
 
   X509_NAME* name = X509_get_subject_name(certificate);
   add_name(name, "O", product);
-  add_name(name, "OU", random_uuid());
+  add_name(name, "OU", sys::random_uuid());
   add_name(name, "CN", host.size() > kLongestCommonName ? node : host);  // the alternative names hold it in any case
   require(X509_set_issuer_name(certificate, name) == 1);
   require(X509_set_pubkey(certificate, key.get()) == 1);

@@ -5,7 +5,7 @@
 
 #include "config/config_file.hpp"
 #include "schema/formats.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
 #include "text/quote.hpp"

@@ -4,27 +4,12 @@
 #include <memory>
 #include <openssl/crypto.h>
 #include <semaphore>
-#include <sys/random.h>
 #include <thread>
 
-#include "sys/read.hpp"
-#include "text/system_error.hpp"
+#include "sys/random.hpp"
+#include "text/error.hpp"
 
 namespace sys {
-
-std::string random_byte_vec(std::size_t count) {
-  std::string bytes(count, '\0');
-  ssize_t got = getrandom(bytes.data(), bytes.size(), 0);
-  if (got < 0) throw SystemError();
-  if (static_cast<std::size_t>(got) != count) throw Error("short getrandom read");
-  return bytes;
-}
-
-std::string random_uuid() {
-  std::string uuid = read_file("/proc/sys/kernel/random/uuid");
-  uuid.pop_back();  // the line feed
-  return uuid;
-}
 
 // The hash holds method, cost and salt, and so serves as the setting of another one.
 static std::string crypt_password(std::string_view password, const std::string& setting) {

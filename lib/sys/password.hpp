@@ -5,9 +5,6 @@
 
 namespace sys {
 
-std::string random_byte_vec(std::size_t count);
-std::string random_uuid();
-
 std::string hash_password_yescrypt(std::string_view password);
 // Takes about 20 ms. Throws "invalid credentials", or what is wrong with the stored hash.
 void verify_crypt_password(std::string_view password, const std::string& hash);

@@ -1,14 +1,14 @@
 #include "sys/process.hpp"
 
-#include "sys/fields.hpp"
 #include "sys/read.hpp"
+#include "text/fields.hpp"
 #include "text/utf8.hpp"
 
 namespace sys {
 namespace {
 
 MountEntry parse_mountinfo_line(std::string_view line) {
-  Fields fields(line, "incomplete mountinfo line");
+  text::Fields fields(line, "incomplete mountinfo line");
   auto text = [&] { return std::string(fields.take("")); };
   auto split = [](std::string_view field) {
     std::size_t colon = field.find(':');
@@ -54,7 +54,7 @@ PidStat parse_proc_pid_stat(std::string_view text) {
   }
   // The command between the parentheses may hold blanks and parentheses itself.
   if (close == text.npos || close < open) throw Error("missing ')' in /proc/PID/stat");
-  Fields fields(text.substr(close + 1), "missing '{}' in /proc/PID/stat");
+  text::Fields fields(text.substr(close + 1), "missing '{}' in /proc/PID/stat");
 
   std::string_view status = fields.take("status");
   if (status.size() != 1) throw Error("invalid 'status' in /proc/PID/stat");

@@ -5,8 +5,8 @@
 #include <set>
 #include <unistd.h>
 
-#include "sys/fields.hpp"
 #include "sys/read.hpp"
+#include "text/fields.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
@@ -65,7 +65,7 @@ MemInfo read_proc_meminfo(const std::string& root) {
                                                                 {"SwapTotal:", info.swaptotal},
                                                                 {"SwapFree:", info.swapfree}};
   for (std::string_view line : text::split_lines(content)) {
-    Fields fields(line);
+    text::Fields fields(line);
     auto key = fields.next(), kibibytes = fields.next();
     for (const auto& [name, value] : wanted)
       if (kibibytes && key == name) value = text::parse_unsigned(*kibibytes) * 1024;
@@ -89,7 +89,7 @@ CpuStat read_proc_stat(const std::string& root) {
       {"guest", stat.guest},     {"guest_nice", stat.guest_nice}};
   bool found = false;
   for (std::string_view line : text::split_lines(content)) {
-    Fields fields(line, "missing '{}' in /proc/stat");
+    text::Fields fields(line, "missing '{}' in /proc/stat");
     std::string_view key = fields.next().value_or("");
     if (key == "cpu") {
       found = true;
@@ -134,7 +134,7 @@ Uptime read_proc_uptime(const std::string& root) {
   } catch (const Error& error) {
     throw Error("unable to read {} - {}", text::quoted(path), error.message());
   }
-  Fields fields(line);
+  text::Fields fields(line);
   auto uptime = text::to_number(fields.next().value_or("")), idle = text::to_number(fields.next().value_or(""));
   if (!uptime || !idle) throw Error("Error while parsing '/proc/uptime'");
   return {*uptime, *idle};
@@ -145,7 +145,7 @@ std::vector<NetDevCounters> read_proc_net_dev(const std::string& root) {
   std::vector<NetDevCounters> devices;
   auto lines = text::split_lines(content);
   for (std::size_t i = 2; i < lines.size(); ++i) {
-    Fields fields(lines[i], "Error while parsing '/proc/net/dev'");
+    text::Fields fields(lines[i], "Error while parsing '/proc/net/dev'");
     NetDevCounters counters{.device = std::string(fields.take("device"))};
     counters.device.pop_back();  // the colon
     counters.receive = fields.number("receive");
@@ -158,7 +158,7 @@ std::vector<NetDevCounters> read_proc_net_dev(const std::string& root) {
 
 std::array<double, 3> read_proc_loadavg(const std::string& root) {
   std::string content = read_file(root + "/proc/loadavg");
-  Fields fields(content, "missing field in /proc/loadavg");
+  text::Fields fields(content, "missing field in /proc/loadavg");
   std::array<double, 3> averages;
   for (double& average : averages) average = text::parse_number(fields.take("average"));
   return averages;

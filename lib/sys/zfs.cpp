@@ -4,8 +4,8 @@
 #include <map>
 #include <mutex>
 
-#include "sys/fields.hpp"
 #include "sys/read.hpp"
+#include "text/fields.hpp"
 #include "text/regex.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
@@ -31,7 +31,7 @@ Objset read_objset(const std::filesystem::path& path) {
   Objset objset;
   auto lines = text::split_lines(content);
   for (std::size_t i = 2; i < lines.size(); ++i) {
-    Fields fields(lines[i], "no value found");
+    text::Fields fields(lines[i], "no value found");
     std::string_view name = fields.take("name");
     fields.take("type");
     std::string_view value = fields.take("value");

@@ -1,6 +1,6 @@
 #include "tfa/entries.hpp"
 
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
 #include "tfa/client_data.hpp"

@@ -2,6 +2,7 @@
 
 #include "keys/key.hpp"
 #include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
 

@@ -2,7 +2,7 @@
 
 #include "keys/key.hpp"
 #include "sys/digest.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "text/base64.hpp"
 #include "tfa/client_data.hpp"
 

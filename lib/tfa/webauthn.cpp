@@ -2,7 +2,7 @@
 
 #include "cbor/value.hpp"
 #include "sys/digest.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "text/base64.hpp"
 #include "text/utf8.hpp"
 #include "tfa/challenges.hpp"

@@ -1,6 +1,7 @@
 #include "server/host/api_certificate.hpp"
 
 #include "daemon/command_socket.hpp"
+#include "daemon/pid_file.hpp"
 #include "logging/log.hpp"
 #include "server/host/daemons.hpp"
 #include "server/host/resolv_conf.hpp"

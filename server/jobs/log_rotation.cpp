@@ -1,6 +1,7 @@
 #include "server/jobs/log_rotation.hpp"
 
 #include "daemon/command_socket.hpp"
+#include "daemon/pid_file.hpp"
 #include "daemon/state.hpp"
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"

@@ -5,11 +5,11 @@
 #include "logging/log.hpp"
 #include "network/links.hpp"
 #include "server/metric_collection/store.hpp"
-#include "sys/fields.hpp"
 #include "sys/read.hpp"
 #include "sys/statistics.hpp"
 #include "sys/time.hpp"
 #include "sys/zfs.hpp"
+#include "text/fields.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -22,7 +22,7 @@ double number(std::uint64_t value) { return static_cast<double>(value); }
 
 // "some avg10=0.12 avg60=0.10 avg300=0.08 total=123456"
 double read_pressure_line(std::string_view line, std::string_view kind) {
-  sys::Fields fields(line);
+  text::Fields fields(line);
   const auto found = fields.next();
   if (!found) throw Error("unexpected pressure stall file format: missing pressure kind field");
   if (found != "some" && found != "full")
@@ -58,7 +58,7 @@ Mount find_root_mount(const std::string& root) {
   for (std::string_view line : text::split_lines(mounts)) {
     const std::size_t separator = line.find(" - ");
     if (separator == line.npos) continue;
-    sys::Fields place(line.substr(0, separator)), device(line.substr(separator + 3));
+    text::Fields place(line.substr(0, separator)), device(line.substr(separator + 3));
     place.skip(2);
     const auto numbers = place.next();
     place.skip(1);
@@ -76,7 +76,7 @@ sys::DiskIoStats read_root_device(const std::string& root) {
   const std::string content =
       sys::read_file_if_exists(fmt::format("{}/sys/dev/block/{}/stat", root, mount.device)).value_or("");
   std::vector<std::uint64_t> numbers;
-  sys::Fields fields(content);
+  text::Fields fields(content);
   while (const auto field = fields.next()) numbers.push_back(text::parse_unsigned(*field));
   if (numbers.size() < 15) throw Error("could not read disk stats for /");
   return {numbers[0], numbers[2], numbers[4] + numbers[11], numbers[6] + numbers[13], numbers[9]};

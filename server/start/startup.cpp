@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "auth-api/request_auth.hpp"
+#include "daemon/pid_file.hpp"
 #include "daemon/state.hpp"
 #include "daemon/task_control.hpp"
 #include "daemon/worker_task.hpp"

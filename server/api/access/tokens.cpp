@@ -3,7 +3,7 @@
 #include "access-control/secret_store.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 
 using namespace router;
 using namespace schema;

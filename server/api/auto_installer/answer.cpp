@@ -4,7 +4,7 @@
 #include "installer/rendering.hpp"
 #include "logging/log.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
 #include "text/utf8.hpp"

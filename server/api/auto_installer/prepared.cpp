@@ -5,6 +5,7 @@
 #include "server/api/auto_installer/auto_installer.hpp"
 #include "server/api/auto_installer/tokens.hpp"
 #include "sys/password.hpp"
+#include "sys/random.hpp"
 #include "text/utf8.hpp"
 
 using namespace router;

@@ -4,7 +4,7 @@
 #include "access-control/privileges.hpp"
 #include "access-control/secret_store.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
-#include "sys/password.hpp"
+#include "sys/random.hpp"
 
 using namespace router;
 using namespace schema;

@@ -9,7 +9,7 @@
 #include "text/error.hpp"
 #include "text/number.hpp"
 
-namespace sys {
+namespace text {
 
 class Fields {
  public:
@@ -30,7 +30,7 @@ class Fields {
     throw Error(fmt::format(fmt::runtime(missing_), name));
   }
   std::uint64_t number(const char* name, std::uint64_t largest = UINT64_MAX) {
-    return text::parse_unsigned(take(name), largest);
+    return parse_unsigned(take(name), largest);
   }
   void skip(int count) {
     while (count-- > 0) next();
@@ -41,4 +41,4 @@ class Fields {
   std::string_view missing_;
 };
 
-}  // namespace sys
+}  // namespace text

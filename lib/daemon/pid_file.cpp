@@ -1,0 +1,30 @@
+#include "daemon/pid_file.hpp"
+
+#include <limits>
+
+#include "sys/blocking.hpp"
+#include "sys/file.hpp"
+#include "sys/read.hpp"
+#include "text/error.hpp"
+#include "text/number.hpp"
+#include "text/utf8.hpp"
+
+namespace daemons {
+
+void write_pid_file(const std::string& path, pid_t process) {
+  sys::replace_file_atomically(path, fmt::format("{}\n", process), {}, false);
+}
+
+pid_t read_pid_file(const std::string& path) {
+  const sys::MayBlock small_file;
+  const std::string content = sys::read_named_file(path);
+  try {
+    auto process = text::parse_integer(text::trim(content));
+    if (process < 1 || process > std::numeric_limits<pid_t>::max()) throw Error("no process has the id {}", process);
+    return pid_t(process);
+  } catch (const Error& error) {
+    throw Error("could not parse pid - {}", error.message());
+  }
+}
+
+}  // namespace daemons
