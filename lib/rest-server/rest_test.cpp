@@ -67,7 +67,6 @@ constexpr ApiMethod kEcho = router::api_method<echo>({.access = &router::world, 
 constexpr router::Router kGuest{.get = &kShow, .put = &kOpen, .post = &kEcho, .del = &kRoot};
 constexpr router::Router kGuests{.get = &kCount, .match_all = {"vmid", &kGuest}};
 constexpr auto kChildren = router::subdirectories({{"guests", &kGuests}});
-constexpr router::Router kTree{.get = &router::directory_index<kChildren>, .subdirectories = kChildren};
 
 struct Users : router::UserInfo {
   bool is_superuser(std::string_view) const override { return false; }
@@ -94,7 +93,7 @@ Async<std::optional<std::string>> read_all(http::Body body) { co_return co_await
 class Rest : public testing::Test {
  protected:
   Rest() {
-    config_->api = &kTree;
+    config_->api = &router::directory<kChildren>;
     config_->check_auth = check_auth;
     config_->privileged_daemon = privileged_daemon;
     config_->base_directory = "/nowhere";

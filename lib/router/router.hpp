@@ -1,8 +1,7 @@
 // The API tree: constant data in the shape of the URLs.
 //
-//   constexpr auto kChildren = subdirectories({{"tasks", &tasks::router}, {"config", &config::router}});
-//   constexpr Router router{.get = &directory_index<kChildren>, .subdirectories = kChildren};
-//   constexpr Router remotes{.get = &kList, .match_all = {"id", &remote}};
+//   constexpr auto kChildren = subdirectories({{"status", &on_get<kStatus>}, {"tasks", &tasks}});
+//   constexpr Router remotes{.get = &kList, .match_all = {"id", &directory<kChildren>}};
 #pragma once
 #include <algorithm>
 #include <array>
@@ -66,5 +65,13 @@ std::vector<IndexEntry> list_children(Parameters, RpcEnvironment) {
 template <const auto& Children, class Parameters = AnyParameters>
 inline constexpr ApiMethod directory_index =
     api_method<list_children<Children, Parameters>>({.description = "Directory index.", .access = &anybody});
+
+template <const auto& Children>
+inline constexpr Router directory{.get = &directory_index<Children>, .subdirectories = Children};
+
+template <const ApiMethod& Method>
+inline constexpr Router on_get{.get = &Method};
+template <const ApiMethod& Method>
+inline constexpr Router on_post{.post = &Method};
 
 }  // namespace router

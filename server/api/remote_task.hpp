@@ -97,12 +97,8 @@ template <class Task>
 inline constexpr router::ApiMethod kStopTask = router::api_method<stop_task<Task>>({.access = &kMayStopTasks});
 
 template <class Task>
-inline constexpr router::Router kLogRouter{.get = &kTaskLog<Task>};
-template <class Task>
-inline constexpr router::Router kStatusRouter{.get = &kTaskStatus<Task>};
-template <class Task>
 inline constexpr auto kTaskDirectories =
-    router::subdirectories({{"log", &kLogRouter<Task>}, {"status", &kStatusRouter<Task>}});
+    router::subdirectories({{"log", &router::on_get<kTaskLog<Task>>}, {"status", &router::on_get<kTaskStatus<Task>>}});
 
 }  // namespace detail
 

@@ -317,17 +317,12 @@ static constexpr ApiMethod kTopEntities = api_method<list_top_entities>(
 static constexpr ApiMethod kSubscriptions = api_method<get_subscription_status>(
     {.description = "Returns the subscription status of the remotes", .access = &anybody});
 
-static constexpr Router kListRouter{.get = &kList};
-static constexpr Router kStatusRouter{.get = &kStatus};
-static constexpr Router kLocationsRouter{.get = &kLocations};
-static constexpr Router kTopEntitiesRouter{.get = &kTopEntities};
-static constexpr Router kSubscriptionsRouter{.get = &kSubscriptions};
-static constexpr auto kDirectories = subdirectories({{"list", &kListRouter},
-                                                     {"location-info", &kLocationsRouter},
-                                                     {"status", &kStatusRouter},
-                                                     {"subscription", &kSubscriptionsRouter},
-                                                     {"top-entities", &kTopEntitiesRouter}});
+static constexpr auto kDirectories = subdirectories({{"list", &on_get<kList>},
+                                                     {"location-info", &on_get<kLocations>},
+                                                     {"status", &on_get<kStatus>},
+                                                     {"subscription", &on_get<kSubscriptions>},
+                                                     {"top-entities", &on_get<kTopEntities>}});
 
-constinit const Router resources{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router resources = directory<kDirectories>;
 
 }  // namespace api

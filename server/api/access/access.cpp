@@ -13,6 +13,6 @@ static constexpr auto kDirectories = subdirectories({{"acl", &acl},
                                                      {"ticket", &ticket},
                                                      {"users", &users}});
 
-constinit const Router access{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router access = directory<kDirectories>;
 
 }  // namespace api

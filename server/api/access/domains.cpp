@@ -74,8 +74,7 @@ static constexpr ApiMethod kList = api_method<list_domains>(
 static constexpr ApiMethod kSync = api_method<sync_realm>(
     {.description = "Synchronize users of a given realm", .access = &kMaySync, .is_protected = true});
 
-static constexpr Router kSyncRouter{.post = &kSync};
-static constexpr auto kDirectories = subdirectories({{"sync", &kSyncRouter}});
+static constexpr auto kDirectories = subdirectories({{"sync", &on_post<kSync>}});
 static constexpr Router kRealm{.subdirectories = kDirectories};
 
 constinit const Router domains{.get = &kList, .match_all = {"realm", &kRealm}};

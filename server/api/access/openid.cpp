@@ -132,12 +132,10 @@ constexpr ApiMethod kFinish =
                               .is_protected = true,
                               .reload_timezone = true});
 
-constexpr Router kAuthUrl{.post = &kStart};
-constexpr Router kLogin{.post = &kFinish};
-constexpr auto kDirectories = subdirectories({{"auth-url", &kAuthUrl}, {"login", &kLogin}});
+constexpr auto kDirectories = subdirectories({{"auth-url", &on_post<kStart>}, {"login", &on_post<kFinish>}});
 
 }  // namespace
 
-constinit const Router openid_logins{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router openid_logins = directory<kDirectories>;
 
 }  // namespace api

@@ -9,6 +9,6 @@ static constexpr auto kDirectories = subdirectories({{"answer", &installer_answe
                                                      {"prepared", &prepared_configs},
                                                      {"tokens", &answer_tokens}});
 
-constinit const Router auto_installer{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router auto_installer = directory<kDirectories>;
 
 }  // namespace api

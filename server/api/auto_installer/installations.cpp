@@ -69,8 +69,7 @@ static constexpr ApiMethod kReport = api_method<take_report>(
      .access = &world,
      .access_description = "Authenticated through the per-installation token issued together with the answer."});
 
-static constexpr Router kPostHook{.post = &kReport};
-static constexpr auto kReports = subdirectories({{"post-hook", &kPostHook}});
+static constexpr auto kReports = subdirectories({{"post-hook", &on_post<kReport>}});
 static constexpr Router kInstallation{.del = &kDelete, .subdirectories = kReports};
 constinit const Router installations{.get = &kList, .match_all = {"uuid", &kInstallation}};
 

@@ -6,6 +6,6 @@ namespace api {
 
 static constexpr auto kDirectories = subdirectories({{"clusters", &ceph_clusters}});
 
-constinit const Router ceph_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router ceph_directory = directory<kDirectories>;
 
 }  // namespace api

@@ -231,7 +231,6 @@ static constexpr ApiMethod kSummary = api_method<get_summary>(
     {.description = "Summary of the cluster's state.\n\nIt is computed from the status, which may come from the cache. "
                     "The fullest pool and the version are asked for each time, and left out where that fails.",
      .access = &anybody});
-static constexpr Router kStatusDirectory{.get = &kStatus}, kSummaryDirectory{.get = &kSummary};
 
 static constexpr auto kDirectories = subdirectories({
     {"flags", &ceph_get<"Cluster-wide Ceph flags.", vxq::list_ceph_flags, "failed to read flags">},
@@ -242,11 +241,10 @@ static constexpr auto kDirectories = subdirectories({
     {"mon", &ceph_get<"List the cluster's Ceph monitors.", vxq::list_ceph_mons, "failed to list monitors">},
     {"osd-tree", &ceph_get<"The cluster's OSD (CRUSH) tree.", vxq::list_ceph_osds, "failed to read OSD tree">},
     {"pools", &ceph_get<"List the cluster's Ceph pools.", vxq::list_ceph_pools, "failed to list pools">},
-    {"status", &kStatusDirectory},
-    {"summary", &kSummaryDirectory},
+    {"status", &on_get<kStatus>},
+    {"summary", &on_get<kSummary>},
 });
-static constexpr Router kCluster{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
-constinit const Router ceph_clusters{.get = &kList, .match_all = {"cluster", &kCluster}};
+constinit const Router ceph_clusters{.get = &kList, .match_all = {"cluster", &directory<kDirectories>}};
 
 }  // namespace api

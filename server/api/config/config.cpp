@@ -13,6 +13,6 @@ static constexpr auto kDirectories = subdirectories({{"access", &config_access},
                                                      {"notes", &notes},
                                                      {"views", &views}});
 
-constinit const Router config_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router config_directory = directory<kDirectories>;
 
 }  // namespace api

@@ -12,6 +12,6 @@ static constexpr auto kDirectories = subdirectories({{"probe-tls", &probe_backup
                                                      {"remotes", &backup_servers},
                                                      {"scan", &scan_backup_server}});
 
-constinit const Router dqz_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router dqz_directory = directory<kDirectories>;
 
 }  // namespace api

@@ -89,30 +89,25 @@ constexpr Permission kMayAuditDatastore =
 static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
 static constexpr ApiMethod kSnapshots = api_method<list_snapshots>({.access = &kMayAuditDatastore});
 
-static constexpr Router kSnapshotsDirectory{.get = &kSnapshots};
 static constexpr auto kDatastoreDirectories =
     subdirectories({{"namespaces", &remote_get<"List the namespaces of DQZ remote's datastore.", kMayAuditDatastore,
                                                hand_on<dqz::list_dqz_namespaces, DatstoreListNamespaces>>},
                     {"rrddata", &datastore_rrddata},
-                    {"snapshots", &kSnapshotsDirectory}});
-static constexpr Router kDatastore{.get = &directory_index<kDatastoreDirectories>,
-                                   .subdirectories = kDatastoreDirectories};
+                    {"snapshots", &on_get<kSnapshots>}});
 
 static constexpr Router kDatastores{
     .get = &remote_method<"List the DQZ remote's datastores.", kMayAudit, hand_on<dqz::list_dqz_datastores>>,
-    .match_all = {"datastore", &kDatastore}};
+    .match_all = {"datastore", &directory<kDatastoreDirectories>}};
 static constexpr auto kNodeDirectories =
     subdirectories({{"apt", &remote_apt}, {"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
-static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
-static constexpr Router kNodes{.match_all = {"node", &kNode}};
+static constexpr Router kNodes{.match_all = {"node", &directory<kNodeDirectories>}};
 static constexpr auto kDirectories = subdirectories(
     {{"datastore", &kDatastores},
      {"nodes", &kNodes},
      {"rrddata", &backup_server_rrddata},
      {"status", &remote_get<"Get status for the DQZ remote", kMayAudit, hand_on<dqz::get_dqz_node_status>>},
      {"tasks", &backup_server_tasks}});
-static constexpr Router kServer{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
-constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &kServer}};
+constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &directory<kDirectories>}};
 
 }  // namespace api

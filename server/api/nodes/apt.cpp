@@ -138,13 +138,12 @@ constexpr ApiMethod kVersions =
                               .access = &kMayRead,
                               .is_protected = true});
 
-constexpr Router kChangelogDirectory{.get = &kChangelog}, kVersionsDirectory{.get = &kVersions},
-    kUpdateDirectory{.get = &kUpdates, .post = &kUpdate},
+constexpr Router kUpdateDirectory{.get = &kUpdates, .post = &kUpdate},
     kRepositoriesDirectory{.get = &kRepositories, .put = &kAddRepository, .post = &kChangeRepository};
-constexpr auto kDirectories = subdirectories({{"changelog", &kChangelogDirectory},
+constexpr auto kDirectories = subdirectories({{"changelog", &on_get<kChangelog>},
                                               {"repositories", &kRepositoriesDirectory},
                                               {"update", &kUpdateDirectory},
-                                              {"versions", &kVersionsDirectory}});
+                                              {"versions", &on_get<kVersions>}});
 
 }  // namespace
 
@@ -158,6 +157,6 @@ void refresh_apt_proxy_from_node_config() {
   apt::update_apt_proxy_config(url);
 }
 
-constinit const Router node_apt{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router node_apt = directory<kDirectories>;
 
 }  // namespace api

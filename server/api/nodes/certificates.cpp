@@ -76,14 +76,13 @@ constexpr ApiMethod kRenew = api_method<renew>(
      .access = &kMayChange,
      .is_protected = true});
 
-constexpr Router kInfoDirectory{.get = &kInfo}, kCustom{.post = &kUpload, .del = &kRemove},
-    kCertificate{.put = &kRenew, .post = &kOrder};
+constexpr Router kCustom{.post = &kUpload, .del = &kRemove}, kCertificate{.put = &kRenew, .post = &kOrder};
 constexpr auto kOrdered = subdirectories({{"certificate", &kCertificate}});
-constexpr Router kAcme{.get = &directory_index<kOrdered>, .subdirectories = kOrdered};
-constexpr auto kDirectories = subdirectories({{"acme", &kAcme}, {"custom", &kCustom}, {"info", &kInfoDirectory}});
+constexpr auto kDirectories =
+    subdirectories({{"acme", &directory<kOrdered>}, {"custom", &kCustom}, {"info", &on_get<kInfo>}});
 
 }  // namespace
 
-constinit const Router node_certificates{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router node_certificates = directory<kDirectories>;
 
 }  // namespace api

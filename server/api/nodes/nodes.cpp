@@ -37,9 +37,8 @@ static constexpr auto kDirectories = subdirectories({{"apt", &node_apt},
                                                      {"termproxy", &node_termproxy},
                                                      {"time", &node_time},
                                                      {"vncwebsocket", &node_vncwebsocket}});
-static constexpr Router kNode{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 static constexpr ApiMethod kList = api_method<list_nodes>({.description = "List Nodes (only for compatibility)"});
 
-constinit const Router nodes{.get = &kList, .match_all = {"node", &kNode}};
+constinit const Router nodes{.get = &kList, .match_all = {"node", &directory<kDirectories>}};
 
 }  // namespace api

@@ -52,11 +52,10 @@ static constexpr auto kVnetDirectories = subdirectories({
                             }>},
 });
 
-static constexpr Router kZone{.get = &directory_index<kZoneDirectories>, .subdirectories = kZoneDirectories};
-static constexpr Router kVnet{.get = &directory_index<kVnetDirectories>, .subdirectories = kVnetDirectories};
-static constexpr Router kZones{.match_all = {"zone", &kZone}}, kVnets{.match_all = {"vnet", &kVnet}};
+static constexpr Router kZones{.match_all = {"zone", &directory<kZoneDirectories>}},
+    kVnets{.match_all = {"vnet", &directory<kVnetDirectories>}};
 static constexpr auto kDirectories = subdirectories({{"vnets", &kVnets}, {"zones", &kZones}});
 
-constinit const Router node_sdn{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router node_sdn = directory<kDirectories>;
 
 }  // namespace api

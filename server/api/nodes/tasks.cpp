@@ -229,8 +229,7 @@ static constexpr ApiMethod kLog = api_method<read_task_log>(
 static constexpr ApiMethod kStatus = api_method<get_task_status>(
     {.description = "Get task status.", .access = &anybody, .access_description = kAccessRule});
 
-static constexpr Router kLogRouter{.get = &kLog}, kStatusRouter{.get = &kStatus};
-static constexpr auto kTaskDirectories = subdirectories({{"log", &kLogRouter}, {"status", &kStatusRouter}});
+static constexpr auto kTaskDirectories = subdirectories({{"log", &on_get<kLog>}, {"status", &on_get<kStatus>}});
 static constexpr Router kTask{
     .get = &directory_index<kTaskDirectories>, .del = &kStop, .subdirectories = kTaskDirectories};
 

@@ -95,12 +95,10 @@ static constexpr ApiMethod kProbe = api_method<probe_node>(
                     "the remote's nodes, after the user has confirmed it.",
      .access = &kMayRead});
 
-static constexpr Router kConfigDirectory{.get = &kConfig}, kVersionDirectory{.get = &kVersion},
-    kProbeDirectory{.post = &kProbe};
-static constexpr auto kDirectories = subdirectories({{"config", &kConfigDirectory},
-                                                     {"probe-certificate", &kProbeDirectory},
+static constexpr auto kDirectories = subdirectories({{"config", &on_get<kConfig>},
+                                                     {"probe-certificate", &on_post<kProbe>},
                                                      {"rrddata", &remote_rrddata},
-                                                     {"version", &kVersionDirectory}});
+                                                     {"version", &on_get<kVersion>}});
 static constexpr Router kRemote{
     .get = &directory_index<kDirectories>, .put = &kUpdate, .del = &kRemove, .subdirectories = kDirectories};
 

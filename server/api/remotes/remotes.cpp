@@ -9,6 +9,6 @@ static constexpr auto kDirectories = subdirectories({{"metric-collection", &metr
                                                      {"tasks", &remote_tasks},
                                                      {"updates", &remote_updates}});
 
-constinit const Router remotes{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router remotes = directory<kDirectories>;
 
 }  // namespace api

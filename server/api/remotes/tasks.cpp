@@ -198,11 +198,9 @@ static constexpr ApiMethod kRefresh = api_method<refresh_remote_tasks>(
      .access = &anybody,
      .access_description = "Resource.Modify privileges are needed on /resource/{remote}"});
 
-static constexpr Router kListDirectory{.get = &kList}, kStatisticsDirectory{.get = &kStatistics},
-    kRefreshDirectory{.post = &kRefresh};
 static constexpr auto kDirectories =
-    subdirectories({{"list", &kListDirectory}, {"refresh", &kRefreshDirectory}, {"statistics", &kStatisticsDirectory}});
+    subdirectories({{"list", &on_get<kList>}, {"refresh", &on_post<kRefresh>}, {"statistics", &on_get<kStatistics>}});
 
-constinit const Router remote_tasks{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router remote_tasks = directory<kDirectories>;
 
 }  // namespace api

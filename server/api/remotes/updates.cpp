@@ -74,10 +74,9 @@ static constexpr ApiMethod kSummary =
                              .access_description = kAccess});
 static constexpr ApiMethod kRefresh = api_method<refresh>(
     {.description = "Refresh the update summary of all remotes.", .access = &anybody, .access_description = kAccess});
-static constexpr Router kSummaryDirectory{.get = &kSummary}, kRefreshDirectory{.post = &kRefresh};
-static constexpr auto kDirectories = subdirectories({{"refresh", &kRefreshDirectory}, {"summary", &kSummaryDirectory}});
+static constexpr auto kDirectories = subdirectories({{"refresh", &on_post<kRefresh>}, {"summary", &on_get<kSummary>}});
 
-constinit const Router remote_updates{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router remote_updates = directory<kDirectories>;
 
 static constexpr ApiMethod kUpdates = api_method<list_updates>(
     {.description = "List available APT updates for a remote VXQ node.", .access = &kMayChange});
@@ -87,11 +86,10 @@ static constexpr ApiMethod kChangelog = api_method<get_changelog>(
     {.description = "Retrieve the changelog of the specified package for a remote VXQ node.", .access = &kMayChange});
 static constexpr ApiMethod kRepositories =
     api_method<get_repositories>({.description = "Get configured APT repositories.", .access = &kMayRead});
-static constexpr Router kChangelogDirectory{.get = &kChangelog}, kRepositoriesDirectory{.get = &kRepositories},
-    kUpdateDirectory{.get = &kUpdates, .post = &kUpdate};
+static constexpr Router kUpdateDirectory{.get = &kUpdates, .post = &kUpdate};
 static constexpr auto kAptDirectories = subdirectories(
-    {{"changelog", &kChangelogDirectory}, {"repositories", &kRepositoriesDirectory}, {"update", &kUpdateDirectory}});
+    {{"changelog", &on_get<kChangelog>}, {"repositories", &on_get<kRepositories>}, {"update", &kUpdateDirectory}});
 
-constinit const Router remote_apt{.get = &directory_index<kAptDirectories>, .subdirectories = kAptDirectories};
+constinit const Router remote_apt = directory<kAptDirectories>;
 
 }  // namespace api

@@ -8,6 +8,6 @@ namespace api {
 static constexpr auto kDirectories =
     subdirectories({{"controllers", &sdn_controllers}, {"vnets", &sdn_vnets}, {"zones", &sdn_zones}});
 
-constinit const Router sdn{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router sdn = directory<kDirectories>;
 
 }  // namespace api

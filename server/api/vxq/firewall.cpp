@@ -50,12 +50,9 @@ static constexpr auto kContainerDirectories = subdirectories({
     {"rules", &remote_get<"Get LXC firewall rules.", kMayAuditGuest, hand_on<vxq::list_lxc_firewall_rules>>},
 });
 
-constinit const Router cluster_firewall{.get = &directory_index<kClusterDirectories>,
-                                        .subdirectories = kClusterDirectories};
-constinit const Router node_firewall{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
-constinit const Router machine_firewall{.get = &directory_index<kMachineDirectories>,
-                                        .subdirectories = kMachineDirectories};
-constinit const Router container_firewall{.get = &directory_index<kContainerDirectories>,
-                                          .subdirectories = kContainerDirectories};
+constinit const Router cluster_firewall = directory<kClusterDirectories>;
+constinit const Router node_firewall = directory<kNodeDirectories>;
+constinit const Router machine_firewall = directory<kMachineDirectories>;
+constinit const Router container_firewall = directory<kContainerDirectories>;
 
 }  // namespace api

@@ -162,11 +162,7 @@ static constexpr auto kContainerDirectories = subdirectories({
     {"stop", &remote_post<"Stop a remote lxc container.", kMayManage, act<vxq::stop_lxc_guest>>},
 });
 
-static constexpr Router kMachine{.get = &directory_index<kMachineDirectories>, .subdirectories = kMachineDirectories};
-static constexpr Router kContainer{.get = &directory_index<kContainerDirectories>,
-                                   .subdirectories = kContainerDirectories};
-
-constinit const Router virtual_machines{.get = &kListMachines, .match_all = {"vmid", &kMachine}};
-constinit const Router containers{.get = &kListContainers, .match_all = {"vmid", &kContainer}};
+constinit const Router virtual_machines{.get = &kListMachines, .match_all = {"vmid", &directory<kMachineDirectories>}};
+constinit const Router containers{.get = &kListContainers, .match_all = {"vmid", &directory<kContainerDirectories>}};
 
 }  // namespace api

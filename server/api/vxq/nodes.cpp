@@ -42,10 +42,9 @@ static constexpr Router kStorageStatus = remote_get<"Get the status of a storage
                                                     hand_on<vxq::get_node_storage_status, InStorage>>;
 static constexpr auto kStorageDirectories =
     subdirectories({{"rrddata", &cluster_storage_rrddata}, {"status", &kStorageStatus}});
-static constexpr Router kStorage{.get = &directory_index<kStorageDirectories>, .subdirectories = kStorageDirectories};
 static constexpr Router kStorages{
     .get = &remote_method<"List the storages of this node.", kMayAudit, hand_on<vxq::list_node_storages>>,
-    .match_all = {"storage", &kStorage}};
+    .match_all = {"storage", &directory<kStorageDirectories>}};
 
 static constexpr auto kNodeDirectories = subdirectories({
     {"apt", &remote_apt},
@@ -60,10 +59,9 @@ static constexpr auto kNodeDirectories = subdirectories({
     {"termproxy", &remote_termproxy},
     {"vncwebsocket", &remote_vncwebsocket},
 });
-static constexpr Router kNode{.get = &directory_index<kNodeDirectories>, .subdirectories = kNodeDirectories};
 
 constinit const Router cluster_nodes{
     .get = &remote_method<"List the nodes of the cluster.", kMayList, hand_on<vxq::list_nodes>>,
-    .match_all = {"node", &kNode}};
+    .match_all = {"node", &directory<kNodeDirectories>}};
 
 }  // namespace api

@@ -66,7 +66,6 @@ static constexpr ApiMethod kListResources =
     api_method<list_resources>({.description = "Query the cluster's resources.", .access = &kMayAudit});
 static constexpr ApiMethod kGetUpdates = api_method<get_updates>(
     {.description = "Return the cached update information about a remote.", .access = &kMayAudit});
-static constexpr Router kResources{.get = &kListResources}, kUpdates{.get = &kGetUpdates};
 
 static constexpr auto kDirectories = subdirectories({
     {"cluster-nextid",
@@ -79,12 +78,11 @@ static constexpr auto kDirectories = subdirectories({
     {"nodes", &cluster_nodes},
     {"options", &remote_get<"Return the remote's cluster options.", kMayAudit, hand_on<vxq::get_cluster_options>>},
     {"qemu", &virtual_machines},
-    {"resources", &kResources},
+    {"resources", &on_get<kListResources>},
     {"tasks", &cluster_tasks},
-    {"updates", &kUpdates},
+    {"updates", &on_get<kGetUpdates>},
 });
-static constexpr Router kRemote{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
 
-constinit const Router cluster_remotes{.get = &kList, .match_all = {"remote", &kRemote}};
+constinit const Router cluster_remotes{.get = &kList, .match_all = {"remote", &directory<kDirectories>}};
 
 }  // namespace api

@@ -8,15 +8,13 @@ using namespace router;
 namespace api {
 
 static constexpr auto kFirewallDirectories = subdirectories({{"status", &firewall_status}});
-static constexpr Router kFirewall{.get = &directory_index<kFirewallDirectories>,
-                                  .subdirectories = kFirewallDirectories};
 
-static constexpr auto kDirectories = subdirectories({{"firewall", &kFirewall},
+static constexpr auto kDirectories = subdirectories({{"firewall", &directory<kFirewallDirectories>},
                                                      {"probe-tls", &probe_cluster},
                                                      {"realms", &realms_of_cluster},
                                                      {"remotes", &cluster_remotes},
                                                      {"scan", &scan_cluster}});
 
-constinit const Router vxq_directory{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router vxq_directory = directory<kDirectories>;
 
 }  // namespace api

@@ -8,6 +8,6 @@ namespace api {
 static constexpr auto kDirectories =
     subdirectories({{"ad", &config_ad}, {"ldap", &config_ldap}, {"openid", &config_openid}, {"tfa", &config_tfa}});
 
-constinit const Router config_access{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router config_access = directory<kDirectories>;
 
 }  // namespace api

@@ -55,6 +55,6 @@ static constexpr ApiMethod kUpdate =
 static constexpr Router kWebauthn{.get = &kRead, .put = &kUpdate};
 static constexpr auto kDirectories = subdirectories({{"webauthn", &kWebauthn}});
 
-constinit const Router config_tfa{.get = &directory_index<kDirectories>, .subdirectories = kDirectories};
+constinit const Router config_tfa = directory<kDirectories>;
 
 }  // namespace api

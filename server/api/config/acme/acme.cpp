@@ -66,14 +66,12 @@ static constexpr ApiMethod kTerms =
 static constexpr ApiMethod kSchemas =
     api_method<list_challenge_schemas>({.description = kListDirectories, .access = &anybody});
 
-static constexpr Router kDirectoryList{.get = &kDirectories}, kTermsDirectory{.get = &kTerms},
-    kSchemaList{.get = &kSchemas};
 static constexpr auto kChildren = subdirectories({{"account", &acme_accounts},
-                                                  {"challenge-schema", &kSchemaList},
-                                                  {"directories", &kDirectoryList},
+                                                  {"challenge-schema", &on_get<kSchemas>},
+                                                  {"directories", &on_get<kDirectories>},
                                                   {"plugins", &acme_plugins},
-                                                  {"tos", &kTermsDirectory}});
+                                                  {"tos", &on_get<kTerms>}});
 
-constinit const Router acme_directory{.get = &directory_index<kChildren>, .subdirectories = kChildren};
+constinit const Router acme_directory = directory<kChildren>;
 
 }  // namespace api
