@@ -1,6 +1,6 @@
 // The methods of one remote. Most of them hand a single call on to it, and are one row in the table of their directory:
 //
-//   {"status", &remote_get<"Get the node's status.", kMayAudit, hand_on<vxq::get_node_status>>},
+//   {"status", &remote_get<"Get the node's status.", kMayAuditNode, hand_on<vxq::get_node_status>>},
 //
 // The parameters are those that the call names in braces, and its record. Where a method does more than that, a lambda
 // stands in place of hand_on:
@@ -15,50 +15,16 @@
 #include "dqz-client/client.hpp"
 #include "identity/upid.hpp"
 #include "router/router.hpp"
-#include "schema/enumeration.hpp"
+#include "server/api/places.hpp"
 #include "server/remotes/connections.hpp"
 #include "vxq-api-types/upid.hpp"
 #include "vxq-client/nodes.hpp"
 #include "zek-api-types/remote_upid.hpp"
-#include "zek-api-types/schemas.hpp"
 
 namespace api {
 
 using dqz::DqzClient;
 using vxq::VxqClient;
-
-struct InRemote {
-  std::string remote;
-
-  static constexpr auto fields() {
-    using namespace schema;
-    return Fields{field<&InRemote::remote>(zek_config::Remote::kId)};
-  }
-};
-struct InNode : InRemote {
-  std::string node;
-
-  static constexpr auto fields() {
-    using namespace schema;
-    return Fields{InRemote::fields(), field<&InNode::node>(zek::kNode)};
-  }
-};
-struct InNodes : InRemote {
-  std::optional<std::string> node;  // all of them unless it is given
-
-  static constexpr auto fields() {
-    using namespace schema;
-    return Fields{InRemote::fields(), field<&InNodes::node>(zek::kNode)};
-  }
-};
-struct InGuest : InNodes {
-  std::uint32_t vmid = 0;
-
-  static constexpr auto fields() {
-    using namespace schema;
-    return Fields{InNodes::fields(), field<&InGuest::vmid>(IntegerSchema{.description = "A guest ID", .minimum = 1})};
-  }
-};
 
 // Throws 404 "no such vmid".
 Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid);

@@ -4,22 +4,20 @@
 //
 // where ClusterTask(remote, upid) has status(), log() and stop(), and kType says on which kind of remote it runs.
 #pragma once
-#include "access-control/privileges.hpp"
 #include "daemon/state.hpp"
 #include "router/router.hpp"
+#include "server/api/places.hpp"
 #include "server/api/task_log.hpp"
 #include "zek-api-types/remote_upid.hpp"
-#include "zek-config/remotes.hpp"
 
 namespace api {
 
-struct InTask {
-  std::string remote;
+struct InTask : InRemote {
   zek::RemoteUpid upid;
 
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{field<&InTask::remote>(zek_config::Remote::kId), field<&InTask::upid>()};
+    return Fields{InRemote::fields(), field<&InTask::upid>()};
   }
 };
 
@@ -44,9 +42,6 @@ struct ReadTaskLog : LogPart {
     return Fields{LogPart::fields(), field<&ReadTaskLog::remote>(zek_config::Remote::kId), field<&ReadTaskLog::upid>()};
   }
 };
-
-inline constexpr router::Permission kMayReadTasks =
-    router::privilege("resource/{remote}", access_control::kResourceAudit);
 
 namespace detail {
 
@@ -84,17 +79,14 @@ Async<void> stop_task(InTask parameters, router::RpcEnvironment) {
   co_await task.stop();
 }
 
-inline constexpr router::Permission kMayStopTasks =
-    router::privilege("resource/{remote}", access_control::kResourceManage);
-
 template <class Task>
 inline constexpr router::ApiMethod kTaskStatus = router::api_method<get_task_status<Task>>(
-    {.description = "Get the status of a task from a Quorvex VXQ instance.", .access = &kMayReadTasks});
+    {.description = "Get the status of a task from a Quorvex VXQ instance.", .access = &kMayAuditRemote});
 template <class Task>
 inline constexpr router::ApiMethod kTaskLog =
-    router::api_method<read_task_log<Task>>({.description = "Read a task log.", .access = &kMayReadTasks});
+    router::api_method<read_task_log<Task>>({.description = "Read a task log.", .access = &kMayAuditRemote});
 template <class Task>
-inline constexpr router::ApiMethod kStopTask = router::api_method<stop_task<Task>>({.access = &kMayStopTasks});
+inline constexpr router::ApiMethod kStopTask = router::api_method<stop_task<Task>>({.access = &kMayManageRemote});
 
 template <class Task>
 inline constexpr auto kTaskDirectories =

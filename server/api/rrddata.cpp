@@ -1,10 +1,9 @@
 #include "server/api/rrddata.hpp"
 
-#include "access-control/privileges.hpp"
+#include "server/api/places.hpp"
 #include "server/metric_collection/collection.hpp"
 #include "server/metric_collection/history.hpp"
 #include "vxq-api-types/formats.hpp"
-#include "zek-api-types/schemas.hpp"
 
 using namespace router;
 using namespace schema;
@@ -207,14 +206,6 @@ Async<History<kMeasured>> get_rrddata(Of of, RpcEnvironment) {
       [of = std::move(of)] { return read_history<kMeasured>(of.base(), of.timeframe, of.cf); });
 }
 
-constexpr Permission kMayAuditGuest = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceAudit);
-constexpr Permission kMayAuditNode = privilege("resource/{remote}/node/{node}", access_control::kResourceAudit);
-constexpr Permission kMayAuditStorage =
-    privilege("resource/{remote}/storage/{storage}", access_control::kResourceAudit);
-constexpr Permission kMayAuditServer = privilege("resource/{remote}", access_control::kResourceAudit);
-constexpr Permission kMayAuditDatastore =
-    privilege("resource/{remote}/datastore/{datastore}", access_control::kResourceAudit);
-
 }  // namespace
 
 static constexpr ApiMethod kGetHost =
@@ -231,7 +222,7 @@ static constexpr ApiMethod kGetContainer =
     api_method<get_rrddata<kContainer, OfContainer>>({.description = "Read lxc stats", .access = &kMayAuditGuest});
 static constexpr ApiMethod kGetServer = api_method<get_rrddata<kBackupServer, OfServer>>(
     {.description = "Read DQZ node stats",
-     .access = &kMayAuditServer,
+     .access = &kMayAuditRemote,
      .access_description = "The user needs to have at least the `Resource.Audit` privilege on `/resource/{remote}`."});
 static constexpr ApiMethod kGetDatastore = api_method<get_rrddata<kDatastore, OfDatastore>>(
     {.description = "Read DQZ datastore stats",

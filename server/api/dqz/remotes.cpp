@@ -80,10 +80,6 @@ Async<Records> list_snapshots(ListSnapshots at, RpcEnvironment) {
   co_return std::make_unique<Snapshots>(std::move(at));
 }
 
-constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
-constexpr Permission kMayAuditDatastore =
-    privilege("resource/{remote}/datastore/{datastore}", access_control::kResourceAudit);
-
 }  // namespace
 
 static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
@@ -96,7 +92,7 @@ static constexpr auto kDatastoreDirectories =
                     {"snapshots", &on_get<kSnapshots>}});
 
 static constexpr Router kDatastores{
-    .get = &remote_method<"List the DQZ remote's datastores.", kMayAudit, hand_on<dqz::list_dqz_datastores>>,
+    .get = &remote_method<"List the DQZ remote's datastores.", kMayAuditRemote, hand_on<dqz::list_dqz_datastores>>,
     .match_all = {"datastore", &directory<kDatastoreDirectories>}};
 static constexpr auto kNodeDirectories =
     subdirectories({{"apt", &remote_apt}, {"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
@@ -105,7 +101,7 @@ static constexpr auto kDirectories = subdirectories(
     {{"datastore", &kDatastores},
      {"nodes", &kNodes},
      {"rrddata", &backup_server_rrddata},
-     {"status", &remote_get<"Get status for the DQZ remote", kMayAudit, hand_on<dqz::get_dqz_node_status>>},
+     {"status", &remote_get<"Get status for the DQZ remote", kMayAuditRemote, hand_on<dqz::get_dqz_node_status>>},
      {"tasks", &backup_server_tasks}});
 
 constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &directory<kDirectories>}};

@@ -29,7 +29,7 @@ class ServerTask {
 }  // namespace
 
 constinit const Router backup_server_tasks{
-    .get = &remote_method<"Get the list of tasks either for a specific node, or query all at once.", kMayReadTasks,
+    .get = &remote_method<"Get the list of tasks either for a specific node, or query all at once.", kMayAuditRemote,
                           hand_on<dqz::list_dqz_node_tasks>>,
     .match_all = {"upid", &remote_task<ServerTask>}};
 

@@ -1,11 +1,11 @@
 // A terminal on a node of a remote. The remote runs it as the identity that it knows the console by; who may open it is
 // decided here.
-#include "access-control/privileges.hpp"
 #include "auth-api/request_auth.hpp"
 #include "client/client_error.hpp"
 #include "dqz-client/node.hpp"
 #include "http/websocket.hpp"
 #include "logging/log.hpp"
+#include "server/api/places.hpp"
 #include "server/api/remotes/remotes.hpp"
 #include "server/host/terminals.hpp"
 #include "server/remotes/connections.hpp"
@@ -129,15 +129,13 @@ Async<http::Response> open_shell(http::Request request, OpenShell parameters, Rp
   });
 }
 
-constexpr Permission kMayOpen = privilege("resource/{remote}/node/{node}", access_control::kSysConsole);
-
 constexpr ApiMethod kStart = api_method<start_shell>({.description = "Call termproxy and return shell ticket",
-                                                      .access = &kMayOpen,
+                                                      .access = &kMayOpenNodeConsole,
                                                       .access_description = "Restricted to users",
                                                       .is_protected = true});
 constexpr ApiMethod kOpen =
     api_method<open_shell>({.description = "Upgraded to websocket",
-                            .access = &kMayOpen,
+                            .access = &kMayOpenNodeConsole,
                             .access_description = "The user needs Sys.Console on /resource/{remote}/node/{node}."});
 
 }  // namespace

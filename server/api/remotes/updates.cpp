@@ -63,8 +63,6 @@ Async<apt::APTRepositoriesResult> get_repositories(InNode at, RpcEnvironment) {
 }
 
 constexpr std::string_view kAccess = "Resource.Modify privileges are needed on /resource/{remote}";
-constexpr Permission kMayRead = privilege("resource/{remote}/node/{node}/system", access_control::kResourceAudit);
-constexpr Permission kMayChange = privilege("resource/{remote}/node/{node}/system", access_control::kResourceModify);
 
 }  // namespace
 
@@ -79,13 +77,14 @@ static constexpr auto kDirectories = subdirectories({{"refresh", &on_post<kRefre
 constinit const Router remote_updates = directory<kDirectories>;
 
 static constexpr ApiMethod kUpdates = api_method<list_updates>(
-    {.description = "List available APT updates for a remote VXQ node.", .access = &kMayChange});
+    {.description = "List available APT updates for a remote VXQ node.", .access = &kMayModifyNodeSystem});
 static constexpr ApiMethod kUpdate = api_method<update_database>(
-    {.description = "Update the APT database of a remote VXQ node.", .access = &kMayChange});
-static constexpr ApiMethod kChangelog = api_method<get_changelog>(
-    {.description = "Retrieve the changelog of the specified package for a remote VXQ node.", .access = &kMayChange});
+    {.description = "Update the APT database of a remote VXQ node.", .access = &kMayModifyNodeSystem});
+static constexpr ApiMethod kChangelog =
+    api_method<get_changelog>({.description = "Retrieve the changelog of the specified package for a remote VXQ node.",
+                               .access = &kMayModifyNodeSystem});
 static constexpr ApiMethod kRepositories =
-    api_method<get_repositories>({.description = "Get configured APT repositories.", .access = &kMayRead});
+    api_method<get_repositories>({.description = "Get configured APT repositories.", .access = &kMayAuditNodeSystem});
 static constexpr Router kUpdateDirectory{.get = &kUpdates, .post = &kUpdate};
 static constexpr auto kAptDirectories = subdirectories(
     {{"changelog", &on_get<kChangelog>}, {"repositories", &on_get<kRepositories>}, {"update", &kUpdateDirectory}});

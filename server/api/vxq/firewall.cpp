@@ -8,29 +8,23 @@ using namespace router;
 
 namespace api {
 
-constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
-constexpr Permission kMayModify = privilege("resource/{remote}", access_control::kResourceModify);
-constexpr Permission kMayModifyCluster = privilege("resource/{remote}", access_control::kSystemModify);
-constexpr Permission kMayAuditGuest = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceAudit);
-constexpr Permission kMayModifyGuest = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceModify);
-
 static constexpr Router kClusterOptions{
-    .get = &remote_method<"Get cluster firewall options.", kMayAudit, hand_on<vxq::get_cluster_firewall_options>>,
-    .put = &remote_method<"Update cluster firewall configuration", kMayModifyCluster,
+    .get = &remote_method<"Get cluster firewall options.", kMayAuditRemote, hand_on<vxq::get_cluster_firewall_options>>,
+    .put = &remote_method<"Update cluster firewall configuration", kMayModifyRemoteSystem,
                           hand_on<vxq::update_cluster_firewall_options>>};
 static constexpr auto kClusterDirectories = subdirectories({
     {"options", &kClusterOptions},
-    {"rules", &remote_get<"Get cluster firewall rules.", kMayAudit, hand_on<vxq::list_cluster_firewall_rules>>},
+    {"rules", &remote_get<"Get cluster firewall rules.", kMayAuditRemote, hand_on<vxq::list_cluster_firewall_rules>>},
     {"status", &cluster_firewall_status},
 });
 
 static constexpr Router kNodeOptions{
-    .get = &remote_method<"Get nodes firewall options.", kMayAudit, hand_on<vxq::get_node_firewall_options>>,
-    .put = &remote_method<"Update a nodes firewall configuration", kMayModify,
+    .get = &remote_method<"Get nodes firewall options.", kMayAuditRemote, hand_on<vxq::get_node_firewall_options>>,
+    .put = &remote_method<"Update a nodes firewall configuration", kMayModifyRemote,
                           hand_on<vxq::update_node_firewall_options>>};
 static constexpr auto kNodeDirectories = subdirectories({
     {"options", &kNodeOptions},
-    {"rules", &remote_get<"Get node firewall rules.", kMayAudit, hand_on<vxq::list_node_firewall_rules>>},
+    {"rules", &remote_get<"Get node firewall rules.", kMayAuditRemote, hand_on<vxq::list_node_firewall_rules>>},
     {"status", &node_firewall_status},
 });
 

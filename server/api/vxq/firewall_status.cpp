@@ -180,8 +180,6 @@ Async<RemoteFirewallSummary> get_of_remote(InRemote at, RpcEnvironment) {
                           async::Semaphore(server::kCallsAtOnce));
 }
 
-constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
-
 }  // namespace
 
 static constexpr ApiMethod kAll = api_method<get_all>(
@@ -189,12 +187,12 @@ static constexpr ApiMethod kAll = api_method<get_all>(
      .access = &anybody,
      .access_description = "Only remotes for which the user has `Resource.Audit` on `/resource/{remote}` are asked."});
 static constexpr ApiMethod kOfRemote =
-    api_method<get_of_remote>({.description = "Get firewall status of a specific remote.", .access = &kMayAudit});
+    api_method<get_of_remote>({.description = "Get firewall status of a specific remote.", .access = &kMayAuditRemote});
 
 constinit const Router firewall_status{.get = &kAll};
 constinit const Router cluster_firewall_status{.get = &kOfRemote};
 constinit const Router node_firewall_status =
-    remote_get<"Get firewall status of a specific node.", kMayAudit,
+    remote_get<"Get firewall status of a specific node.", kMayAuditRemote,
                [](const VxqClient& cluster, InNode at) -> Async<NodeFirewallSummary> {
                  const auto guests = co_await list_guests(cluster);
                  co_return co_await summarize_node(cluster, at.remote, at.node, guests);

@@ -62,104 +62,103 @@ struct InSnapshot : InGuest {
   static constexpr auto fields() { return Fields{InGuest::fields(), field<&InSnapshot::snapname>(vxq::kSnapshotName)}; }
 };
 
-constexpr Permission kMayList = privilege("resource/{remote}", access_control::kResourceAudit);
-constexpr Permission kMayAudit = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceAudit);
-constexpr Permission kMayManage = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceManage);
-
 }  // namespace
 
 static constexpr ApiMethod kListMachines = api_method<
     list_guests<[](const VxqClient& cluster, std::string node) { return cluster(vxq::list_qemu_guests, node, {}); }>>(
     {.description = "Query the remote's list of qemu VMs. If no node is provided, the all nodes are queried.",
-     .access = &kMayList});
+     .access = &kMayAuditRemote});
 static constexpr ApiMethod kListContainers = api_method<
     list_guests<[](const VxqClient& cluster, std::string node) { return cluster(vxq::list_lxc_guests, node); }>>(
     {.description = "Query the remote's list of lxc containers. If no node is provided, the all nodes are queried.",
-     .access = &kMayList});
+     .access = &kMayAuditRemote});
 
 // Snapshots.
 
 static constexpr auto kMachineSnapshotDirectories = subdirectories({
     {"config", &remote_put<"Update a remote qemu vm snapshot's description. This is synchronous (no worker task).",
-                           kMayManage, hand_on<vxq::update_qemu_snapshot_config, InSnapshot>>},
+                           kMayManageGuest, hand_on<vxq::update_qemu_snapshot_config, InSnapshot>>},
     {"rollback",
      &remote_post<"Roll back a remote qemu vm to a snapshot. This is destructive: it reverts the guest's disk and\n"
                   "configuration to that snapshot (and its RAM, if the snapshot includes it). Optionally starts the\n"
                   "guest afterwards.",
-                  kMayManage, hand_on<vxq::rollback_qemu_snapshot, InSnapshot>>},
+                  kMayManageGuest, hand_on<vxq::rollback_qemu_snapshot, InSnapshot>>},
 });
-static constexpr Router kMachineSnapshot{.del = &remote_method<"Delete a snapshot of a remote qemu vm.", kMayManage,
-                                                               hand_on<vxq::delete_qemu_snapshot, InSnapshot>>,
-                                         .subdirectories = kMachineSnapshotDirectories};
+static constexpr Router kMachineSnapshot{
+    .del = &remote_method<"Delete a snapshot of a remote qemu vm.", kMayManageGuest,
+                          hand_on<vxq::delete_qemu_snapshot, InSnapshot>>,
+    .subdirectories = kMachineSnapshotDirectories};
 static constexpr Router kMachineSnapshots{
-    .get = &remote_method<"List the snapshots of a remote qemu vm.", kMayAudit, hand_on<vxq::list_qemu_snapshots>>,
-    .post = &remote_method<"Create a snapshot of a remote qemu vm.", kMayManage, hand_on<vxq::create_qemu_snapshot>>,
+    .get = &remote_method<"List the snapshots of a remote qemu vm.", kMayAuditGuest, hand_on<vxq::list_qemu_snapshots>>,
+    .post =
+        &remote_method<"Create a snapshot of a remote qemu vm.", kMayManageGuest, hand_on<vxq::create_qemu_snapshot>>,
     .match_all = {"snapname", &kMachineSnapshot}};
 
 static constexpr auto kContainerSnapshotDirectories = subdirectories({
     {"config",
      &remote_put<"Update a remote lxc container snapshot's description. This is synchronous (no worker task).",
-                 kMayManage, hand_on<vxq::update_lxc_snapshot_config, InSnapshot>>},
+                 kMayManageGuest, hand_on<vxq::update_lxc_snapshot_config, InSnapshot>>},
     {"rollback",
      &remote_post<"Roll back a remote lxc container to a snapshot. This is destructive: it reverts the container's\n"
                   "disk and configuration to that snapshot. Optionally starts the container afterwards.",
-                  kMayManage, hand_on<vxq::rollback_lxc_snapshot, InSnapshot>>},
+                  kMayManageGuest, hand_on<vxq::rollback_lxc_snapshot, InSnapshot>>},
 });
 static constexpr Router kContainerSnapshot{
-    .del = &remote_method<"Delete a snapshot of a remote lxc container.", kMayManage,
+    .del = &remote_method<"Delete a snapshot of a remote lxc container.", kMayManageGuest,
                           hand_on<vxq::delete_lxc_snapshot, InSnapshot>>,
     .subdirectories = kContainerSnapshotDirectories};
-static constexpr Router kContainerSnapshots{
-    .get = &remote_method<"List the snapshots of a remote lxc container.", kMayAudit, hand_on<vxq::list_lxc_snapshots>>,
-    .post =
-        &remote_method<"Create a snapshot of a remote lxc container.", kMayManage, hand_on<vxq::create_lxc_snapshot>>,
-    .match_all = {"snapname", &kContainerSnapshot}};
+static constexpr Router kContainerSnapshots{.get = &remote_method<"List the snapshots of a remote lxc container.",
+                                                                  kMayAuditGuest, hand_on<vxq::list_lxc_snapshots>>,
+                                            .post = &remote_method<"Create a snapshot of a remote lxc container.",
+                                                                   kMayManageGuest, hand_on<vxq::create_lxc_snapshot>>,
+                                            .match_all = {"snapname", &kContainerSnapshot}};
 
 static constexpr auto kMachineDirectories = subdirectories({
     {"config",
      &remote_get<"Get the configuration of a qemu VM from a remote. If a node is provided, the VM must be on that\n"
                  "node, otherwise the node is determined automatically.",
-                 kMayAudit, read_config<vxq::get_qemu_config>>},
+                 kMayAuditGuest, read_config<vxq::get_qemu_config>>},
     {"firewall", &machine_firewall},
     {"migrate", &machine_migration},
     {"pending",
      &remote_get<"Get the pending configuration of a qemu VM from a remote. If a node is provided, the VM must be on "
                  "that\nnode, otherwise the node is determined automatically.",
-                 kMayAudit, hand_on<vxq::get_qemu_pending>>},
+                 kMayAuditGuest, hand_on<vxq::get_qemu_pending>>},
     {"remote-migrate", &machine_remote_migration},
-    {"resume", &remote_post<"Resume a paused or suspended remote qemu vm.", kMayManage, act<vxq::resume_qemu_guest>>},
+    {"resume",
+     &remote_post<"Resume a paused or suspended remote qemu vm.", kMayManageGuest, act<vxq::resume_qemu_guest>>},
     {"rrddata", &machine_rrddata},
-    {"shutdown",
-     &remote_post<"Perform a shutdown of a remote qemu vm.", kMayManage, act<vxq::shutdown_qemu_guest>, Tracking::off>},
+    {"shutdown", &remote_post<"Perform a shutdown of a remote qemu vm.", kMayManageGuest, act<vxq::shutdown_qemu_guest>,
+                              Tracking::off>},
     {"snapshot", &kMachineSnapshots},
-    {"start", &remote_post<"Start a remote qemu vm.", kMayManage, act<vxq::start_qemu_guest>>},
+    {"start", &remote_post<"Start a remote qemu vm.", kMayManageGuest, act<vxq::start_qemu_guest>>},
     {"status", &remote_get<"Get the status of a qemu VM from a remote. If a node is provided, the VM must be on that\n"
                            "node, otherwise the node is determined automatically.",
-                           kMayAudit, hand_on<vxq::get_qemu_status>>},
-    {"stop", &remote_post<"Stop a remote qemu vm.", kMayManage, act<vxq::stop_qemu_guest>, Tracking::off>},
+                           kMayAuditGuest, hand_on<vxq::get_qemu_status>>},
+    {"stop", &remote_post<"Stop a remote qemu vm.", kMayManageGuest, act<vxq::stop_qemu_guest>, Tracking::off>},
 });
 static constexpr auto kContainerDirectories = subdirectories({
     {"config",
      &remote_get<"Get the configuration of an lxc container from a remote. If a node is provided, the container\n"
                  "must be on that node, otherwise the node is determined automatically.",
-                 kMayAudit, read_config<vxq::get_lxc_config>>},
+                 kMayAuditGuest, read_config<vxq::get_lxc_config>>},
     {"firewall", &container_firewall},
     {"migrate", &container_migration},
     {"pending",
      &remote_get<"Get the pending configuration of a lxc container from a remote. If a node is provided, the container "
                  "must be on that\nnode, otherwise the node is determined automatically.",
-                 kMayAudit, hand_on<vxq::get_lxc_pending>>},
+                 kMayAuditGuest, hand_on<vxq::get_lxc_pending>>},
     {"remote-migrate", &container_remote_migration},
     {"rrddata", &container_rrddata},
     {"shutdown",
-     &remote_post<"Perform a shutdown of a remote lxc container.", kMayManage, act<vxq::shutdown_lxc_guest>>},
+     &remote_post<"Perform a shutdown of a remote lxc container.", kMayManageGuest, act<vxq::shutdown_lxc_guest>>},
     {"snapshot", &kContainerSnapshots},
-    {"start", &remote_post<"Start a remote lxc container.", kMayManage, act<vxq::start_lxc_guest>>},
+    {"start", &remote_post<"Start a remote lxc container.", kMayManageGuest, act<vxq::start_lxc_guest>>},
     {"status",
      &remote_get<"Get the status of an LXC guest from a remote. If a node is provided, the guest must be on that\n"
                  "node, otherwise the node is determined automatically.",
-                 kMayAudit, hand_on<vxq::get_lxc_status>>},
-    {"stop", &remote_post<"Stop a remote lxc container.", kMayManage, act<vxq::stop_lxc_guest>>},
+                 kMayAuditGuest, hand_on<vxq::get_lxc_status>>},
+    {"stop", &remote_post<"Stop a remote lxc container.", kMayManageGuest, act<vxq::stop_lxc_guest>>},
 });
 
 constinit const Router virtual_machines{.get = &kListMachines, .match_all = {"vmid", &directory<kMachineDirectories>}};

@@ -178,11 +178,9 @@ struct GetPreconditions : InGuest {
   static constexpr auto fields() { return Fields{InGuest::fields(), field<&GetPreconditions::target>(zek::kNode)}; }
 };
 
-constexpr Permission kMayMigrate = privilege("resource/{remote}/guest/{vmid}", access_control::kResourceMigrate);
-
 template <auto Function>
 constexpr ApiMethod migration_method =
-    api_method<Function>({.description = "Perform an in-cluster migration of a VM.", .access = &kMayMigrate});
+    api_method<Function>({.description = "Perform an in-cluster migration of a VM.", .access = &kMayMigrateGuest});
 
 constexpr std::string_view kBothSides =
     "requires PRIV_RESOURCE_MIGRATE on /resource/{remote}/guest/{vmid} for source and target remove and vmid";
@@ -195,16 +193,16 @@ static constexpr ApiMethod kMigrateContainer =
 static constexpr ApiMethod kRemoteMigrateMachine =
     api_method<migrate_to_other_cluster<vxq::remote_migrate_qemu_guest, RemoteMigration<vxq::RemoteMigrateQemuGuest>>>(
         {.description = "Perform a remote migration of a VM.",
-         .access = &kMayMigrate,
+         .access = &kMayMigrateGuest,
          .access_description = kBothSides});
 static constexpr ApiMethod kRemoteMigrateContainer =
     api_method<migrate_to_other_cluster<vxq::remote_migrate_lxc_guest, RemoteMigration<vxq::RemoteMigrateLxcGuest>>>(
         {.description = "Perform a remote migration of an lxc container.",
-         .access = &kMayMigrate,
+         .access = &kMayMigrateGuest,
          .access_description = kBothSides});
 
 constinit const Router machine_migration{
-    .get = &remote_method<"Qemu (local) migrate preconditions", kMayMigrate,
+    .get = &remote_method<"Qemu (local) migrate preconditions", kMayMigrateGuest,
                           hand_on<vxq::get_qemu_migrate_preconditions, GetPreconditions>>,
     .post = &kMigrateMachine};
 constinit const Router container_migration{.post = &kMigrateContainer};

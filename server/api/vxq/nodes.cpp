@@ -31,11 +31,6 @@ struct InStorage : InNode {
   }
 };
 
-constexpr Permission kMayList = privilege("resource/{remote}", access_control::kResourceAudit);
-constexpr Permission kMayAudit = privilege("resource/{remote}/node/{node}", access_control::kResourceAudit);
-constexpr Permission kMayAuditStorage =
-    privilege("resource/{remote}/storage/{storage}", access_control::kResourceAudit);
-
 }  // namespace
 
 static constexpr Router kStorageStatus = remote_get<"Get the status of a storage on this node.", kMayAuditStorage,
@@ -43,25 +38,25 @@ static constexpr Router kStorageStatus = remote_get<"Get the status of a storage
 static constexpr auto kStorageDirectories =
     subdirectories({{"rrddata", &cluster_storage_rrddata}, {"status", &kStorageStatus}});
 static constexpr Router kStorages{
-    .get = &remote_method<"List the storages of this node.", kMayAudit, hand_on<vxq::list_node_storages>>,
+    .get = &remote_method<"List the storages of this node.", kMayAuditNode, hand_on<vxq::list_node_storages>>,
     .match_all = {"storage", &directory<kStorageDirectories>}};
 
 static constexpr auto kNodeDirectories = subdirectories({
     {"apt", &remote_apt},
-    {"config", &remote_get<"Get the node's configuration.", kMayAudit, hand_on<vxq::get_node_config>>},
+    {"config", &remote_get<"Get the node's configuration.", kMayAuditNode, hand_on<vxq::get_node_config>>},
     {"firewall", &node_firewall},
-    {"network", &remote_get<"List the node's network interfaces.", kMayAudit,
+    {"network", &remote_get<"List the node's network interfaces.", kMayAuditNode,
                             hand_on<vxq::list_node_network_interfaces, ListNetworks>>},
     {"rrddata", &cluster_node_rrddata},
     {"sdn", &node_sdn},
-    {"status", &remote_get<"Get the node's status.", kMayAudit, hand_on<vxq::get_node_status>>},
+    {"status", &remote_get<"Get the node's status.", kMayAuditNode, hand_on<vxq::get_node_status>>},
     {"storage", &kStorages},
     {"termproxy", &remote_termproxy},
     {"vncwebsocket", &remote_vncwebsocket},
 });
 
 constinit const Router cluster_nodes{
-    .get = &remote_method<"List the nodes of the cluster.", kMayList, hand_on<vxq::list_nodes>>,
+    .get = &remote_method<"List the nodes of the cluster.", kMayAuditRemote, hand_on<vxq::list_nodes>>,
     .match_all = {"node", &directory<kNodeDirectories>}};
 
 }  // namespace api

@@ -55,28 +55,27 @@ zek::RemoteUpdateSummary get_updates(InRemote at, RpcEnvironment) {
   return server::remote_updates::read_cached_update_summary({*remote}).remotes.at(at.remote);
 }
 
-constexpr Permission kMayAudit = privilege("resource/{remote}", access_control::kResourceAudit);
-
 }  // namespace
 
 static constexpr ApiMethod kList =
     api_method<list_clusters>({.description = "Return the list of VXQ remotes", .access = &superuser});
 
 static constexpr ApiMethod kListResources =
-    api_method<list_resources>({.description = "Query the cluster's resources.", .access = &kMayAudit});
+    api_method<list_resources>({.description = "Query the cluster's resources.", .access = &kMayAuditRemote});
 static constexpr ApiMethod kGetUpdates = api_method<get_updates>(
-    {.description = "Return the cached update information about a remote.", .access = &kMayAudit});
+    {.description = "Return the cached update information about a remote.", .access = &kMayAuditRemote});
 
 static constexpr auto kDirectories = subdirectories({
     {"cluster-nextid",
-     &remote_get<"Get the next free VMID on the (target) cluster, e.g. to prefill a migration target VMID.", kMayAudit,
-                 hand_on<vxq::get_next_free_vmid, AtEndpoint>>},
+     &remote_get<"Get the next free VMID on the (target) cluster, e.g. to prefill a migration target VMID.",
+                 kMayAuditRemote, hand_on<vxq::get_next_free_vmid, AtEndpoint>>},
     {"cluster-status",
-     &remote_get<"Query the cluster nodes status.", kMayAudit, hand_on<vxq::get_cluster_status, AtEndpoint>>},
+     &remote_get<"Query the cluster nodes status.", kMayAuditRemote, hand_on<vxq::get_cluster_status, AtEndpoint>>},
     {"firewall", &cluster_firewall},
     {"lxc", &containers},
     {"nodes", &cluster_nodes},
-    {"options", &remote_get<"Return the remote's cluster options.", kMayAudit, hand_on<vxq::get_cluster_options>>},
+    {"options",
+     &remote_get<"Return the remote's cluster options.", kMayAuditRemote, hand_on<vxq::get_cluster_options>>},
     {"qemu", &virtual_machines},
     {"resources", &on_get<kListResources>},
     {"tasks", &cluster_tasks},

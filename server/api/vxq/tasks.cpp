@@ -35,7 +35,7 @@ Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnv
 
 static constexpr ApiMethod kList =
     api_method<list_tasks>({.description = "Get the list of tasks either for a specific node, or query all at once.",
-                            .access = &kMayReadTasks});
+                            .access = &kMayAuditRemote});
 
 constinit const Router cluster_tasks{.get = &kList, .match_all = {"upid", &remote_task<ClusterTask>}};
 
