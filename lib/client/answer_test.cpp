@@ -13,7 +13,7 @@ struct Guest {
   std::uint32_t vmid = 0;
   std::optional<std::string> name;
 
-  static constexpr RecordOptions options{.description = "A guest.", .lenient = true};
+  static constexpr RecordOptions options{.description = "A guest."};
   static constexpr auto fields() { return Fields{field<&Guest::vmid>("The guest."), field<&Guest::name>("Its name.")}; }
 };
 

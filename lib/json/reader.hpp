@@ -45,8 +45,8 @@ class Reader {
   bool lenient = false;
   // Whether the value may be missing; where values are texts, an empty one then stands for null.
   bool optional = false;
-  // Whether another system wrote the text: whole numbers may then come as 5.0 or 1e+12, and too large counters are
-  // capped.
+  // Whether another system wrote the text: members are then lenient unless they say otherwise, whole numbers may come
+  // as 5.0 or 1e+12, and too large counters are capped.
   bool foreign = false;
   // The record's member that was begun last: errors about such a text name it.
   std::string_view member;

@@ -150,10 +150,8 @@ struct ValueCodec<std::vector<T>> {
   static void read(json::Reader& in, const json::Token& token, std::vector<T>& list) {
     if (token.kind != json::Token::array) in.refuse_type(token, "a sequence");
     list.clear();
-    const bool lenient = in.lenient;
     const std::size_t text = in.rest();
     while (in.next_element()) {
-      in.lenient = lenient;
       if (list.size() == list.capacity())
         list.reserve(room_for_more(list.size(), sizeof(T), text - in.rest(), in.rest()));
       ValueCodec<T>::read(in, in.take(), append(list));
@@ -191,10 +189,8 @@ struct ValueCodec<std::array<T, N>> {
   static void read(json::Reader& in, const json::Token& token, std::array<T, N>& list) {
     const std::string expected = "an array of length " + std::to_string(N);
     if (token.kind != json::Token::array) in.refuse_type(token, expected);
-    const bool lenient = in.lenient;
     for (std::size_t i = 0; i < N; ++i) {
       if (!in.next_element()) throw in.error("invalid length " + std::to_string(i) + ", expected " + expected);
-      in.lenient = lenient;
       ValueCodec<T>::read(in, in.take(), list[i]);
     }
     in.leave_array(N);
@@ -218,10 +214,8 @@ struct ValueCodec<std::map<std::string, T>> {
   static void read(json::Reader& in, const json::Token& token, std::map<std::string, T>& map) {
     if (token.kind != json::Token::object) in.refuse_type(token, "a map");
     map.clear();
-    bool lenient = in.lenient;
     std::string_view next;
     while (in.next_member(next)) {
-      in.lenient = lenient;
       T& value = map.insert_or_assign(std::string(next), T{}).first->second;
       ValueCodec<T>::read(in, in.take(), value);
     }
@@ -287,11 +281,12 @@ struct ValueCodec<T> {
   static void write(json::Writer& out, const T& value) { out.value(std::string_view(value.to_string())); }
 };
 
-// Any described value from and to JSON text and value trees.
+// Any described value from and to JSON text and value trees. A text is foreign if another system wrote it.
 template <class T>
-T read_json(std::string_view text) {
+T read_json(std::string_view text, bool foreign = false) {
   T value{};
   json::TextReader in(text);
+  in.foreign = foreign;
   ValueCodec<T>::read(in, in.take(), value);
   in.finish();
   return value;

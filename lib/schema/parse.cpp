@@ -11,13 +11,41 @@
 namespace schema {
 namespace {
 
-// A scalar read by a schema. The two dialects differ in what they say of a wrong text only.
-json::Token scalar_from_text(const Schema& schema, std::string_view text, bool verified = false) {
-  if (schema.as<BooleanSchema>()) {
-    if (auto flag = text::to_flag(text)) return json::Token::of(*flag);
-    throw Error("not a boolean: {}", text::quoted(text));
+// A scalar read by a schema. What is said of a wrong text differs: `refuse` throws it for one that is no such value,
+// and `check` runs the schema's own check.
+json::Token scalar_from_text(const Schema& schema, std::string_view text, auto refuse, auto check) {
+  const auto found = [&](auto value) {
+    if (!value) refuse();
+    return *value;
+  };
+  if (schema.as<BooleanSchema>()) return json::Token::of(found(text::to_flag(text)));
+  if (const auto* integer = schema.as<IntegerSchema>()) {
+    const std::int64_t value = found(text::to_integer(text));
+    check([&] { check_integer_constraints(*integer, value); });
+    return json::Token::of(value);
   }
-  auto check = [&](auto verify) {
+  if (const auto* number = schema.as<NumberSchema>()) {
+    const double value = found(text::to_number(text));
+    check([&] { check_number_constraints(*number, value); });
+    return json::Token::of(value);
+  }
+  if (const auto* string = schema.as<StringSchema>()) {
+    check([&] { check_string_constraints(*string, text); });
+    return json::Token::of(text);
+  }
+  refuse();
+  return {};
+}
+
+// The value of a property or an element in a structured text.
+json::Token property_from_text(const Schema& schema, std::string_view text, bool verified = false) {
+  const auto refuse = [&] {
+    if (schema.as<BooleanSchema>()) throw Error("not a boolean: {}", text::quoted(text));
+    if (schema.as<IntegerSchema>()) throw Error("not an integer: {}", text::quoted(text));
+    if (schema.as<NumberSchema>()) throw Error("not a valid number: {}", text::quoted(text));
+    throw Error(schema.as<NullSchema>() ? "null" : "unable to parse complex (sub) objects.");
+  };
+  return scalar_from_text(schema, text, refuse, [&](auto verify) {
     if (verified) return;
     try {
       verify();
@@ -26,24 +54,7 @@ json::Token scalar_from_text(const Schema& schema, std::string_view text, bool v
     } catch (const Error& error) {
       throw Error("schema validation failed: {}", error.message());
     }
-  };
-  if (const auto* integer = schema.as<IntegerSchema>()) {
-    auto value = text::to_integer(text);
-    if (!value) throw Error("not an integer: {}", text::quoted(text));
-    check([&] { check_integer_constraints(*integer, *value); });
-    return json::Token::of(*value);
-  }
-  if (const auto* number = schema.as<NumberSchema>()) {
-    auto value = text::to_number(text);
-    if (!value) throw Error("not a valid number: {}", text::quoted(text));
-    check([&] { check_number_constraints(*number, *value); });
-    return json::Token::of(*value);
-  }
-  if (const auto* string = schema.as<StringSchema>()) {
-    check([&] { check_string_constraints(*string, text); });
-    return json::Token::of(text);
-  }
-  throw Error(schema.as<NullSchema>() ? "null" : "unable to parse complex (sub) objects.");
+  });
 }
 
 // The problems of one structured text, each under the path of its member.
@@ -59,10 +70,10 @@ class TextVerifier {
     } else if (const auto* string = schema.as<StringSchema>(); string && holds_structure(*string)) {
       StringSchema length = *string;
       length.format = {};
-      scalar_from_text(Schema{length}, text);
+      property_from_text(Schema{length}, text);
       verify(*std::get<PropertyStringFormat>(string->format).schema, text, path);
     } else {
-      scalar_from_text(schema, text);
+      property_from_text(schema, text);
     }
   }
 
@@ -132,26 +143,14 @@ void verify_text_by_schema(const Schema& schema, std::string_view text) {
 }
 
 json::Token parse_simple_token(const Schema& schema, std::string_view text) {
-  if (schema.as<BooleanSchema>()) {
-    if (auto flag = text::to_flag(text)) return json::Token::of(*flag);
-    throw Error("Unable to parse boolean option.");
-  }
-  if (const auto* integer = schema.as<IntegerSchema>()) {
-    std::int64_t value = text::parse_integer(text);
-    check_integer_constraints(*integer, value);
-    return json::Token::of(value);
-  }
-  if (const auto* number = schema.as<NumberSchema>()) {
-    double value = text::parse_number(text);
-    check_number_constraints(*number, value);
-    return json::Token::of(value);
-  }
-  if (const auto* string = schema.as<StringSchema>()) {
-    check_string_constraints(*string, text);
-    return json::Token::of(text);
-  }
-  throw Error(schema.as<NullSchema>() ? "internal error - found Null schema."
-                                      : "unable to parse complex (sub) objects.");
+  const auto refuse = [&] {
+    if (schema.as<BooleanSchema>()) throw Error("Unable to parse boolean option.");
+    if (schema.as<IntegerSchema>()) text::parse_integer(text);  // says why it is none
+    if (schema.as<NumberSchema>()) text::parse_number(text);
+    throw Error(schema.as<NullSchema>() ? "internal error - found Null schema."
+                                        : "unable to parse complex (sub) objects.");
+  };
+  return scalar_from_text(schema, text, refuse, [](auto verify) { verify(); });
 }
 
 JsonValue parse_simple_value(const Schema& schema, std::string_view text) {
@@ -231,7 +230,7 @@ json::Token PropertyReader::take() {
     next_piece_ = 0;
     return json::Token::start(json::Token::array);
   }
-  return scalar_from_text(*schema_, text_, verified);
+  return property_from_text(*schema_, text_, verified);
 }
 
 bool PropertyReader::next_member(std::string_view& name) {

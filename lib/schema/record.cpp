@@ -11,18 +11,16 @@ namespace {
 using json::Reader;
 using json::Token;
 
-bool is_lenient(const Record& record, const Field& field) {
-  return field.lenient_member.value_or(record.options.lenient);
+bool is_lenient(const Reader& in, const Field& field) { return field.lenient_member.value_or(in.foreign); }
+
+// Where the sender's i-th member stands here. Other systems order their members by name, whatever base class the
+// records here share.
+std::size_t position_of(const Reader& in, const Record& record, std::size_t i) {
+  return in.foreign && !record.open_ended ? record.by_name[i] : i;
 }
 
-// Where the sender's i-th member stands here. Remotes that are read leniently order their members by name, whatever
-// base class the records here share.
-std::size_t position_of(const Record& record, std::size_t i) {
-  return record.options.lenient && !record.open_ended ? record.by_name[i] : i;
-}
-
-void read_member(Reader& in, const Record& record, const Field& field, void* object) {
-  in.lenient = is_lenient(record, field);
+void read_member(Reader& in, const Field& field, void* object) {
+  in.lenient = is_lenient(in, field);
   in.optional = field.presence == Presence::optional;
   in.member = field.name;
   Token token = in.take();
@@ -79,23 +77,23 @@ void read_members(Reader& in, const Record& record, void* object, std::span<cons
     if (seen[position]) throw in.error(fmt::format("duplicate field `{}`", field->name));
     seen[position] = true;
     missing -= field->presence == Presence::required;
-    read_member(in, record, *field, object);
+    read_member(in, *field, object);
   }
   for (std::size_t i = 0; missing > 0 && i < record.fields.size(); ++i)
-    if (std::size_t position = position_of(record, i);
+    if (std::size_t position = position_of(in, record, i);
         record.fields[position].presence == Presence::required && !seen[position])
       throw in.error(fmt::format("missing field `{}`", record.fields[position].name));
 }
 
 void read_positions(Reader& in, const Record& record, void* object) {
-  auto at = [&](std::size_t i) -> const Field& { return record.fields[position_of(record, i)]; };
+  auto at = [&](std::size_t i) -> const Field& { return record.fields[position_of(in, record, i)]; };
   std::size_t count = record.fields.size();
   std::size_t taken = 0;
-  while (taken < count && in.next_element()) read_member(in, record, at(taken++), object);
+  while (taken < count && in.next_element()) read_member(in, at(taken++), object);
   if (taken == count) return in.leave_array(taken);
   for (std::size_t i = taken; i < count; ++i) {
     Presence presence = at(i).presence;
-    if (presence == Presence::defaulted || (presence == Presence::optional && is_lenient(record, at(i)))) continue;
+    if (presence == Presence::defaulted || (presence == Presence::optional && is_lenient(in, at(i)))) continue;
     throw in.error(fmt::format("invalid length {}, expected struct {} with {} element{}", i, record.name, count,
                                count == 1 ? "" : "s"));
   }
@@ -131,7 +129,7 @@ const Field* Record::find(std::string_view member) const {
 
 void read_member(const Record& record, std::string_view name, const JsonValue& value, void* object) {
   json::ValueReader in(value);
-  if (const Field* field = record.find(name)) return read_member(in, record, *field, object);
+  if (const Field* field = record.find(name)) return read_member(in, *field, object);
   if (auto numbered = split_numbered(name))
     for (const Field& field : record.fields)
       if (field.role == Role::family && field.name == numbered->prefix)
@@ -140,6 +138,7 @@ void read_member(const Record& record, std::string_view name, const JsonValue& v
 }
 
 void read_record(Reader& in, const Token& token, const Record& record, void* object, std::span<const Tag> tags) {
+  const bool lenient = in.lenient;
   if (token.kind == Token::object) {
     read_members(in, record, object, tags);
   } else if (token.kind == Token::array && record.fields.empty()) {
@@ -149,6 +148,7 @@ void read_record(Reader& in, const Token& token, const Record& record, void* obj
   } else {
     in.refuse_type(token, fmt::format("struct {}", record.name));
   }
+  in.lenient = lenient;  // for the next element of a list
 }
 
 void write_record(json::Writer& out, const Record& record, const void* object, std::span<const Tag> tags) {

@@ -19,7 +19,7 @@
 // Where many files include a header, the table stays in the source file, so that it is compiled once:
 //   struct NodeUrl { …; static const schema::RecordOf<NodeUrl> record; };
 // and in the source file:
-//   constinit const RecordOf<NodeUrl> NodeUrl::record{members<&NodeUrl::hostname, &NodeUrl::port>, {.lenient = true}};
+//   constinit const RecordOf<NodeUrl> NodeUrl::record{members<&NodeUrl::hostname, &NodeUrl::port>};
 //   static constexpr Fields kNodeUrl{field<…>("…"), …};  // where more is to be said of them
 //
 // A table that lacks a member of its struct, or has another struct's, does not compile.
@@ -53,7 +53,7 @@ struct Field {
   std::uint16_t family_size = 0;
   std::string_view alias_name;
   Filling written_from = Filling::empty;  // what is less filled is left out
-  std::optional<bool> lenient_member;     // where it differs from the record
+  std::optional<bool> lenient_member;     // by default, what other systems write is read leniently
   bool is_fixed = false;                  // no update changes it
   bool is_deletable = true;               // unless it is required
   std::string_view deletion;              // describes its deletion; "Delete the NAME property." by default
@@ -307,7 +307,6 @@ constexpr bool has_all_members() {
 
 struct RecordOptions {
   std::string_view description = {};
-  bool lenient = false;        // numbers and flags may also come as texts; trailing optional members may be cut off
   bool refuse_others = false;  // unknown names are an error when reading; otherwise they are passed over
   bool additional = false;     // the schema lets further properties through
   std::string_view default_key = {};

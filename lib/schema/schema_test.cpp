@@ -58,11 +58,11 @@ struct Guest {
   schema::IndexedTexts net;
   OtherMembers others;
 
-  static constexpr RecordOptions options{.description = "A guest.", .lenient = true};
+  static constexpr RecordOptions options{.description = "A guest."};
   static constexpr auto fields() {
-    return Fields{field<&Guest::vmid>("Number of the guest."),
-                  field<&Guest::cpu>("Load."),
-                  field<&Guest::is_template>("Whether it is a template.").named("template"),
+    return Fields{field<&Guest::vmid>("Number of the guest.").lenient(),
+                  field<&Guest::cpu>("Load.").lenient(),
+                  field<&Guest::is_template>("Whether it is a template.").named("template").lenient(),
                   field<&Guest::status>("State."),
                   family<&Guest::net>(32, "Network device."),
                   schema::others<&Guest::others>()};
@@ -200,6 +200,15 @@ TEST(Records, ReadLenientMembersFamiliesAndOthers) {
   EXPECT_TRUE(read_json<Guest>(R"({"vmid":1,"status":"running"})").status == "running");
   EXPECT_EQ(rewrite<OtherMembers>(R"({"a":1,"a":null})"), R"({"a":null})");
   EXPECT_EQ(write_json(read_json<std::map<std::string, Ext4>>(R"({"a":{"maxroot":1},"a":{}})")), R"({"a":{}})");
+}
+
+TEST(Records, ReadWhatOthersWriteLeniently) {
+  // In a list, what follows a record of strict members is read as leniently as before.
+  EXPECT_EQ(write_json(read_json<std::vector<Server>>(
+                R"([{"id":"a","host":"b","port":"80"},{"id":"a","host":"b","port":1.0}])", true)),
+            R"([{"host":"b","id":"a","port":80,"tags":[]},{"host":"b","id":"a","port":1,"tags":[]}])");
+  EXPECT_EQ(write_json(read_json<Server>(R"(["b","a",null,"80",["x"]])", true)),
+            R"({"host":"b","id":"a","port":80,"tags":["x"]})");
 }
 
 TEST(Records, ReadUnionsWhereverTheTagStands) {

@@ -9,11 +9,11 @@ static constexpr Fields kListRealm{field<&ListRealm::comment>("A comment."),
                                    field<&ListRealm::realm>("The realm's name."),
                                    field<&ListRealm::tfa>("Two-factor authentication that the realm asks for."),
                                    field<&ListRealm::type>("Kind of the realm.")};
-constinit const RecordOf<ListRealm> ListRealm::record{kListRealm, {.lenient = true}};
+constinit const RecordOf<ListRealm> ListRealm::record{kListRealm};
 
 constinit const RecordOf<CreateUserToken> CreateUserToken::record{
-    members<&CreateUserToken::comment, &CreateUserToken::expire, &CreateUserToken::privsep>, {.lenient = true}};
+    members<&CreateUserToken::comment, &CreateUserToken::expire, &CreateUserToken::privsep>};
 
 static constexpr Fields kCreateTokenResponse{field<&CreateTokenResponse::full_tokenid>().named("full-tokenid"),
                                              members<&CreateTokenResponse::info, &CreateTokenResponse::value>};
-constinit const RecordOf<CreateTokenResponse> CreateTokenResponse::record{kCreateTokenResponse, {.lenient = true}};
+constinit const RecordOf<CreateTokenResponse> CreateTokenResponse::record{kCreateTokenResponse};

@@ -7,16 +7,11 @@ using namespace vxq;
 // As the answers of clusters are read; nothing if they can't be.
 template <class T>
 static std::optional<std::string> rewrite(std::string_view text) {
-  T value{};
   try {
-    json::TextReader in(text);
-    in.foreign = true;
-    schema::ValueCodec<T>::read(in, in.take(), value);
-    in.finish();
+    return schema::write_json(schema::read_json<T>(text, true));
   } catch (const Error&) {
     return std::nullopt;
   }
-  return schema::write_json(value);
 }
 
 template <class T>

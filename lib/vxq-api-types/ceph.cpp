@@ -16,7 +16,7 @@ static constexpr Fields kCephMon{
     field<&CephMon::rank>("Monitor rank."),
     field<&CephMon::service>("Set if a ceph-mon@<id> systemd unit is enabled on the hosting node;\nabsent otherwise."),
     field<&CephMon::state>("Monitor state.")};
-constinit const RecordOf<CephMon> CephMon::record{kCephMon, {.lenient = true}};
+constinit const RecordOf<CephMon> CephMon::record{kCephMon};
 
 static constexpr Fields kCephMgr{
     field<&CephMgr::addr>("Address as advertised by the manager; Ceph-formatted (typically\n'IP:PORT/NONCE')."),
@@ -28,7 +28,7 @@ static constexpr Fields kCephMgr{
     field<&CephMgr::service>("Set if a ceph-mgr@<id> systemd unit is enabled on the hosting node;\nabsent otherwise."),
     field<&CephMgr::state>("Manager state: 'active' or 'standby' for daemons visible to the mgr\ncluster, 'stopped' or "
                            "'unknown' for configured daemons not currently\nvisible.")};
-constinit const RecordOf<CephMgr> CephMgr::record{kCephMgr, {.lenient = true}};
+constinit const RecordOf<CephMgr> CephMgr::record{kCephMgr};
 
 static constexpr Fields kCephMds{
     field<&CephMds::addr>("Address as advertised by the MDS; Ceph-formatted (typically\n'IP:PORT/NONCE')."),
@@ -46,7 +46,7 @@ static constexpr Fields kCephMds{
     field<&CephMds::state>("MDS state: Ceph-reported run state (e.g. 'up:active', 'up:standby',\n'up:standby-replay') "
                            "for daemons known to the cluster; 'stopped' or\n'unknown' for configured daemons not "
                            "visible to the cluster.")};
-constinit const RecordOf<CephMds> CephMds::record{kCephMds, {.lenient = true}};
+constinit const RecordOf<CephMds> CephMds::record{kCephMds};
 
 static constexpr Fields kCephFs{field<&CephFs::data_pool>("Name of the first data pool."),
                                 field<&CephFs::data_pool_ids>("Ids of all data pools.").lenient(false),
@@ -55,7 +55,7 @@ static constexpr Fields kCephFs{field<&CephFs::data_pool>("Name of the first dat
                                 field<&CephFs::metadata_pool_id>("Id of the metadata pool."),
                                 field<&CephFs::name>("Name of the file system."),
                                 others<&CephFs::additional_properties>()};
-constinit const RecordOf<CephFs> CephFs::record{kCephFs, {.lenient = true}};
+constinit const RecordOf<CephFs> CephFs::record{kCephFs};
 
 static constexpr Fields kCephPool{
     field<&CephPool::application_metadata>(
@@ -81,7 +81,7 @@ static constexpr Fields kCephPool{
         "Operator-supplied target ratio of total pool capacity; hints the\npg_autoscaler."),
     field<&CephPool::type>("Pool type: 'replicated' for n-way replication, 'erasure' for an\nerasure-coded pool, "
                            "'unknown' for types VXQ does not yet map.")};
-constinit const RecordOf<CephPool> CephPool::record{kCephPool, {.lenient = true}};
+constinit const RecordOf<CephPool> CephPool::record{kCephPool};
 
 static constexpr Fields kCephPoolStatus{
     members<&CephPoolStatus::application, &CephPoolStatus::application_list, &CephPoolStatus::autoscale_status,
@@ -93,43 +93,39 @@ static constexpr Fields kCephPoolStatus{
             &CephPoolStatus::pg_num_min, &CephPoolStatus::pgp_num, &CephPoolStatus::size, &CephPoolStatus::statistics,
             &CephPoolStatus::target_size, &CephPoolStatus::target_size_ratio, &CephPoolStatus::use_gmt_hitset,
             &CephPoolStatus::write_fadvise_dontneed>};
-constinit const RecordOf<CephPoolStatus> CephPoolStatus::record{kCephPoolStatus, {.lenient = true}};
+constinit const RecordOf<CephPoolStatus> CephPoolStatus::record{kCephPoolStatus};
 
 constinit const RecordOf<CephOsdMetadataDevices> CephOsdMetadataDevices::record{
     members<&CephOsdMetadataDevices::dev_node, &CephOsdMetadataDevices::device,
             &CephOsdMetadataDevices::physical_device, &CephOsdMetadataDevices::size,
-            &CephOsdMetadataDevices::support_discard, &CephOsdMetadataDevices::type>,
-    {.lenient = true}};
+            &CephOsdMetadataDevices::support_discard, &CephOsdMetadataDevices::type>};
 
 constinit const RecordOf<CephOsdMetadataOsd> CephOsdMetadataOsd::record{
     members<&CephOsdMetadataOsd::back_addr, &CephOsdMetadataOsd::encrypted, &CephOsdMetadataOsd::front_addr,
             &CephOsdMetadataOsd::hb_back_addr, &CephOsdMetadataOsd::hb_front_addr, &CephOsdMetadataOsd::hostname,
             &CephOsdMetadataOsd::id, &CephOsdMetadataOsd::mem_usage, &CephOsdMetadataOsd::osd_data,
-            &CephOsdMetadataOsd::osd_objectstore, &CephOsdMetadataOsd::pid, &CephOsdMetadataOsd::version>,
-    {.lenient = true}};
+            &CephOsdMetadataOsd::osd_objectstore, &CephOsdMetadataOsd::pid, &CephOsdMetadataOsd::version>};
 
 constinit const RecordOf<CephOsdMetadata> CephOsdMetadata::record{
-    members<&CephOsdMetadata::devices, &CephOsdMetadata::osd>, {.lenient = true}};
+    members<&CephOsdMetadata::devices, &CephOsdMetadata::osd>};
 
 constinit const RecordOf<CephOsdLvInfo> CephOsdLvInfo::record{
     members<&CephOsdLvInfo::creation_time, &CephOsdLvInfo::lv_name, &CephOsdLvInfo::lv_path, &CephOsdLvInfo::lv_size,
-            &CephOsdLvInfo::lv_uuid, &CephOsdLvInfo::vg_name>,
-    {.lenient = true}};
+            &CephOsdLvInfo::lv_uuid, &CephOsdLvInfo::vg_name>};
 
 static constexpr Fields kCephConfigDbEntry{
     members<&CephConfigDbEntry::can_update_at_runtime, &CephConfigDbEntry::level, &CephConfigDbEntry::mask,
             &CephConfigDbEntry::name, &CephConfigDbEntry::section, &CephConfigDbEntry::value>,
     others<&CephConfigDbEntry::additional_properties>()};
-constinit const RecordOf<CephConfigDbEntry> CephConfigDbEntry::record{kCephConfigDbEntry, {.lenient = true}};
+constinit const RecordOf<CephConfigDbEntry> CephConfigDbEntry::record{kCephConfigDbEntry};
 
 static constexpr Fields kCephFlagInfo{field<&CephFlagInfo::description>("Flag description."),
                                       field<&CephFlagInfo::name>("Flag name."),
                                       field<&CephFlagInfo::value>("Flag value.", BooleanSchema{.default_value = false}),
                                       others<&CephFlagInfo::additional_properties>()};
-constinit const RecordOf<CephFlagInfo> CephFlagInfo::record{kCephFlagInfo, {.lenient = true}};
+constinit const RecordOf<CephFlagInfo> CephFlagInfo::record{kCephFlagInfo};
 
-constinit const RecordOf<CephCmdSafety> CephCmdSafety::record{members<&CephCmdSafety::safe, &CephCmdSafety::status>,
-                                                              {.lenient = true}};
+constinit const RecordOf<CephCmdSafety> CephCmdSafety::record{members<&CephCmdSafety::safe, &CephCmdSafety::status>};
 
 static constexpr Fields kInitCeph{
     field<&InitCeph::cluster_network>().named("cluster-network"),

@@ -42,15 +42,15 @@ static constexpr Fields kClusterResource{
     field<&ClusterResource::vmid>("Number of the guest."),
     field<&ClusterResource::zone_type>("Kind of the SDN zone.").named("zone-type")};
 constinit const RecordOf<ClusterResource> ClusterResource::record{
-    kClusterResource, {.description = "A resource of a hypervisor cluster.", .lenient = true, .additional = true}};
+    kClusterResource, {.description = "A resource of a hypervisor cluster.", .additional = true}};
 
 static constexpr Fields kVersionResponse{
     field<&VersionResponse::console>("The console that the web interface opens by default."),
     field<&VersionResponse::release>("Release of the cluster's software."),
     field<&VersionResponse::repoid>("Names the state of the source code that it was built from."),
     field<&VersionResponse::version>("Version of the cluster's software.")};
-constinit const RecordOf<VersionResponse> VersionResponse::record{
-    kVersionResponse, {.description = "The version of a remote.", .lenient = true}};
+constinit const RecordOf<VersionResponse> VersionResponse::record{kVersionResponse,
+                                                                  {.description = "The version of a remote."}};
 
 static constexpr Fields kClusterNodeStatus{
     field<&ClusterNodeStatus::id>(),
@@ -64,25 +64,22 @@ static constexpr Fields kClusterNodeStatus{
     field<&ClusterNodeStatus::quorate>("Whether a majority of nodes is online to make decisions."),
     field<&ClusterNodeStatus::type>("Which kind of entry this is."),
     field<&ClusterNodeStatus::version>("Current version of the corosync configuration file.")};
-constinit const RecordOf<ClusterNodeStatus> ClusterNodeStatus::record{kClusterNodeStatus, {.lenient = true}};
+constinit const RecordOf<ClusterNodeStatus> ClusterNodeStatus::record{kClusterNodeStatus};
 
 constinit const RecordOf<ClusterMetricsData> ClusterMetricsData::record{
     members<&ClusterMetricsData::id, &ClusterMetricsData::metric, &ClusterMetricsData::timestamp,
-            &ClusterMetricsData::type, &ClusterMetricsData::value>,
-    {.lenient = true}};
+            &ClusterMetricsData::type, &ClusterMetricsData::value>};
 
 static constexpr Fields kClusterMetrics{field<&ClusterMetrics::data>()};
-constinit const RecordOf<ClusterMetrics> ClusterMetrics::record{kClusterMetrics, {.lenient = true}};
+constinit const RecordOf<ClusterMetrics> ClusterMetrics::record{kClusterMetrics};
 
 static constexpr Fields kClusterJoinInfoNodelist{
     members<&ClusterJoinInfoNodelist::name, &ClusterJoinInfoNodelist::nodeid, &ClusterJoinInfoNodelist::vxq_addr,
             &ClusterJoinInfoNodelist::vxq_fp, &ClusterJoinInfoNodelist::quorum_votes,
             &ClusterJoinInfoNodelist::ring0_addr>,
     others<&ClusterJoinInfoNodelist::others>()};
-constinit const RecordOf<ClusterJoinInfoNodelist> ClusterJoinInfoNodelist::record{kClusterJoinInfoNodelist,
-                                                                                  {.lenient = true}};
+constinit const RecordOf<ClusterJoinInfoNodelist> ClusterJoinInfoNodelist::record{kClusterJoinInfoNodelist};
 
 constinit const RecordOf<ClusterJoinInfo> ClusterJoinInfo::record{
     members<&ClusterJoinInfo::config_digest, &ClusterJoinInfo::nodelist, &ClusterJoinInfo::preferred_node,
-            &ClusterJoinInfo::totem>,
-    {.lenient = true}};
+            &ClusterJoinInfo::totem>};

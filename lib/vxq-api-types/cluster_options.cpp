@@ -13,16 +13,16 @@ static constexpr Fields kClusterOptionsCrs{
     field<&ClusterOptionsCrs::ha_auto_rebalance_method>().named("ha-auto-rebalance-method"),
     field<&ClusterOptionsCrs::ha_auto_rebalance_threshold>().named("ha-auto-rebalance-threshold"),
     field<&ClusterOptionsCrs::ha_rebalance_on_start>().named("ha-rebalance-on-start")};
-constinit const RecordOf<ClusterOptionsCrs> ClusterOptionsCrs::record{kClusterOptionsCrs, {.lenient = true}};
+constinit const RecordOf<ClusterOptionsCrs> ClusterOptionsCrs::record{kClusterOptionsCrs};
 
 static constexpr Fields kClusterOptionsHa{field<&ClusterOptionsHa::shutdown_policy>()};
-constinit const RecordOf<ClusterOptionsHa> ClusterOptionsHa::record{kClusterOptionsHa, {.lenient = true}};
+constinit const RecordOf<ClusterOptionsHa> ClusterOptionsHa::record{kClusterOptionsHa};
 
 constinit const RecordOf<ClusterOptionsMigration> ClusterOptionsMigration::record{
-    members<&ClusterOptionsMigration::network, &ClusterOptionsMigration::type>, {.lenient = true}};
+    members<&ClusterOptionsMigration::network, &ClusterOptionsMigration::type>};
 
 constinit const RecordOf<ClusterOptionsNextId> ClusterOptionsNextId::record{
-    members<&ClusterOptionsNextId::lower, &ClusterOptionsNextId::upper>, {.lenient = true}};
+    members<&ClusterOptionsNextId::lower, &ClusterOptionsNextId::upper>};
 
 static constexpr Fields kClusterOptionsNotify{
     field<&ClusterOptionsNotify::fencing>(),
@@ -31,29 +31,26 @@ static constexpr Fields kClusterOptionsNotify{
     field<&ClusterOptionsNotify::target_fencing>().named("target-fencing"),
     field<&ClusterOptionsNotify::target_package_updates>().named("target-package-updates"),
     field<&ClusterOptionsNotify::target_replication>().named("target-replication")};
-constinit const RecordOf<ClusterOptionsNotify> ClusterOptionsNotify::record{kClusterOptionsNotify, {.lenient = true}};
+constinit const RecordOf<ClusterOptionsNotify> ClusterOptionsNotify::record{kClusterOptionsNotify};
 
 static constexpr Fields kClusterOptionsTagStyle{
     field<&ClusterOptionsTagStyle::case_sensitive>().named("case-sensitive"),
     field<&ClusterOptionsTagStyle::color_map>().named("color-map"),
     members<&ClusterOptionsTagStyle::ordering, &ClusterOptionsTagStyle::shape>};
-constinit const RecordOf<ClusterOptionsTagStyle> ClusterOptionsTagStyle::record{kClusterOptionsTagStyle,
-                                                                                {.lenient = true}};
+constinit const RecordOf<ClusterOptionsTagStyle> ClusterOptionsTagStyle::record{kClusterOptionsTagStyle};
 
 constinit const RecordOf<ClusterOptionsU2f> ClusterOptionsU2f::record{
-    members<&ClusterOptionsU2f::appid, &ClusterOptionsU2f::origin>, {.lenient = true}};
+    members<&ClusterOptionsU2f::appid, &ClusterOptionsU2f::origin>};
 
 static constexpr Fields kClusterOptionsUserTagAccess{
     field<&ClusterOptionsUserTagAccess::user_allow>().named("user-allow"),
     field<&ClusterOptionsUserTagAccess::user_allow_list>().named("user-allow-list")};
-constinit const RecordOf<ClusterOptionsUserTagAccess> ClusterOptionsUserTagAccess::record{kClusterOptionsUserTagAccess,
-                                                                                          {.lenient = true}};
+constinit const RecordOf<ClusterOptionsUserTagAccess> ClusterOptionsUserTagAccess::record{kClusterOptionsUserTagAccess};
 
 static constexpr Fields kClusterOptionsWebauthn{
     field<&ClusterOptionsWebauthn::allow_subdomains>().named("allow-subdomains"),
     members<&ClusterOptionsWebauthn::id, &ClusterOptionsWebauthn::origin, &ClusterOptionsWebauthn::rp>};
-constinit const RecordOf<ClusterOptionsWebauthn> ClusterOptionsWebauthn::record{kClusterOptionsWebauthn,
-                                                                                {.lenient = true}};
+constinit const RecordOf<ClusterOptionsWebauthn> ClusterOptionsWebauthn::record{kClusterOptionsWebauthn};
 
 static constexpr Fields kClusterOptions{
     field<&ClusterOptions::allowed_tags>().named("allowed-tags"),
@@ -71,7 +68,7 @@ static constexpr Fields kClusterOptions{
     field<&ClusterOptions::u2f>(),
     field<&ClusterOptions::user_tag_access>().named("user-tag-access"),
     field<&ClusterOptions::webauthn>()};
-constinit const RecordOf<ClusterOptions> ClusterOptions::record{kClusterOptions, {.lenient = true}};
+constinit const RecordOf<ClusterOptions> ClusterOptions::record{kClusterOptions};
 
 static constexpr Fields kUpdateClusterOptions{
     field<&UpdateClusterOptions::bwlimit>(),

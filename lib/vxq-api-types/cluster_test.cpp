@@ -16,10 +16,11 @@ TEST(ClusterResource, StaysReadableWhenTheClusterLearnsNewWords) {
 }
 
 TEST(StorageInfo, HasTheOrderOfItsNames) {
-  const auto storage = schema::read_json<StorageInfo>(R"([1,null,"iso",null,null,null,0,"local",9,"dir"])");
+  const auto storage = schema::read_json<StorageInfo>(R"([1,null,"iso",null,null,null,0,"local",9,"dir"])", true);
   EXPECT_EQ(schema::write_json(storage),
             R"({"active":true,"content":"iso","shared":false,"storage":"local","total":9,"type":"dir"})");
-  EXPECT_EQ(outcome([] { schema::from_value<StorageInfo>({{"content", "iso"}}); }), "missing field `storage`");
+  EXPECT_EQ(outcome([] { schema::read_json<StorageInfo>(R"({"content":"iso"})", true); }),
+            "missing field `storage` near `content` at line 1 column 17");
 }
 
 }  // namespace

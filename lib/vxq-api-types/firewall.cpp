@@ -33,7 +33,7 @@ static constexpr Fields kClusterOptions{
     field<&ClusterFirewallOptions::policy_forward>("Firewall IO policies.", by_default<FirewallFWPolicy>("ACCEPT")),
     field<&ClusterFirewallOptions::policy_in>("Firewall IO policies."),
     field<&ClusterFirewallOptions::policy_out>("Firewall IO policies.")};
-constinit const RecordOf<ClusterFirewallOptions> ClusterFirewallOptions::record{kClusterOptions, {.lenient = true}};
+constinit const RecordOf<ClusterFirewallOptions> ClusterFirewallOptions::record{kClusterOptions};
 
 static constexpr Fields kNodeOptions{
     field<&NodeFirewallOptions::enable>("Enable host firewall rules.", kOn),
@@ -62,7 +62,7 @@ static constexpr Fields kNodeOptions{
     field<&NodeFirewallOptions::smurf_log_level>("Firewall log levels.", kLogLevel),
     field<&NodeFirewallOptions::tcp_flags_log_level>("Firewall log levels.", kLogLevel),
     field<&NodeFirewallOptions::tcpflags>("Filter illegal combinations of TCP flags.", kOff)};
-constinit const RecordOf<NodeFirewallOptions> NodeFirewallOptions::record{kNodeOptions, {.lenient = true}};
+constinit const RecordOf<NodeFirewallOptions> NodeFirewallOptions::record{kNodeOptions};
 
 static constexpr Fields kGuestOptions{
     field<&GuestFirewallOptions::dhcp>("Enable DHCP.", kOff),
@@ -80,7 +80,7 @@ static constexpr Fields kGuestOptions{
     field<&GuestFirewallOptions::policy_in>("Firewall IO policies."),
     field<&GuestFirewallOptions::policy_out>("Firewall IO policies."),
     field<&GuestFirewallOptions::radv>("Allow sending Router Advertisement.", kOff)};
-constinit const RecordOf<GuestFirewallOptions> GuestFirewallOptions::record{kGuestOptions, {.lenient = true}};
+constinit const RecordOf<GuestFirewallOptions> GuestFirewallOptions::record{kGuestOptions};
 
 static constexpr Schema kOptionName{
     StringSchema{.description = "List item of type vxq-configid.", .format = &config_id_pattern}};
@@ -119,13 +119,12 @@ static constexpr Fields kRule{
     field<&ListFirewallRules::source>("Restrict packet source address"),
     field<&ListFirewallRules::sport>("Restrict TCP/UDP source port"),
     field<&ListFirewallRules::type>("Rule type")};
-constinit const RecordOf<ListFirewallRules> ListFirewallRules::record{kRule, {.lenient = true}};
+constinit const RecordOf<ListFirewallRules> ListFirewallRules::record{kRule};
 
 constinit const RecordOf<FirewallMacro> FirewallMacro::record{members<&FirewallMacro::descr, &FirewallMacro::macro>};
 
 constinit const RecordOf<FirewallAlias> FirewallAlias::record{
-    members<&FirewallAlias::cidr, &FirewallAlias::comment, &FirewallAlias::digest, &FirewallAlias::name>,
-    {.lenient = true}};
+    members<&FirewallAlias::cidr, &FirewallAlias::comment, &FirewallAlias::digest, &FirewallAlias::name>};
 constinit const RecordOf<CreateFirewallAlias> CreateFirewallAlias::record{
     members<&CreateFirewallAlias::cidr, &CreateFirewallAlias::comment, &CreateFirewallAlias::name>};
 constinit const RecordOf<UpdateFirewallAlias> UpdateFirewallAlias::record{
@@ -133,16 +132,13 @@ constinit const RecordOf<UpdateFirewallAlias> UpdateFirewallAlias::record{
             &UpdateFirewallAlias::rename>};
 
 constinit const RecordOf<FirewallIpSetListItem> FirewallIpSetListItem::record{
-    members<&FirewallIpSetListItem::comment, &FirewallIpSetListItem::digest, &FirewallIpSetListItem::name>,
-    {.lenient = true}};
+    members<&FirewallIpSetListItem::comment, &FirewallIpSetListItem::digest, &FirewallIpSetListItem::name>};
 constinit const RecordOf<FirewallIpSet> FirewallIpSet::record{
-    members<&FirewallIpSet::cidr, &FirewallIpSet::comment, &FirewallIpSet::digest, &FirewallIpSet::nomatch>,
-    {.lenient = true}};
+    members<&FirewallIpSet::cidr, &FirewallIpSet::comment, &FirewallIpSet::digest, &FirewallIpSet::nomatch>};
 constinit const RecordOf<AddFirewallIpSetEntry> AddFirewallIpSetEntry::record{
     members<&AddFirewallIpSetEntry::cidr, &AddFirewallIpSetEntry::comment, &AddFirewallIpSetEntry::nomatch>};
 constinit const RecordOf<UpdateFirewallIpSetEntry> UpdateFirewallIpSetEntry::record{
     members<&UpdateFirewallIpSetEntry::comment, &UpdateFirewallIpSetEntry::digest, &UpdateFirewallIpSetEntry::nomatch>};
 
 constinit const RecordOf<FirewallRef> FirewallRef::record{
-    members<&FirewallRef::comment, &FirewallRef::name, &FirewallRef::ref, &FirewallRef::scope, &FirewallRef::type>,
-    {.lenient = true}};
+    members<&FirewallRef::comment, &FirewallRef::name, &FirewallRef::ref, &FirewallRef::scope, &FirewallRef::type>};

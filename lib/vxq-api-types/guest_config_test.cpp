@@ -12,7 +12,8 @@ TEST(QemuConfig, KeepsNumberedDevicesAndDropsWhatItDoesNotKnow) {
   const auto config = schema::read_json<QemuConfig>(
       R"({"net10":"c","net2":"b","net0":"a","net32":"x","net05":"x","Net1":"x","usb13":"last","usb14":"x","numa":1,)"
       R"("numa_array7":"n","numa0":"x","scsi30":"s","unused255":"u","cores":"4","ostype":"win99","balloon":null,)"
-      R"("future":{"deep":[1]},"digest":"d"})");
+      R"("future":{"deep":[1]},"digest":"d"})",
+      true);
   EXPECT_EQ(config.net, (schema::IndexedTexts{{0, "a"}, {2, "b"}, {10, "c"}}));
   EXPECT_EQ(schema::to_value(config),
             JsonValue::parse(R"({"cores":4,"digest":"d","net0":"a","net10":"c","net2":"b","numa":true,)"
@@ -20,7 +21,7 @@ TEST(QemuConfig, KeepsNumberedDevicesAndDropsWhatItDoesNotKnow) {
                              R"("usb13":"last"})"));
   for (const char* refused : {R"({})", R"({"digest":null})", R"([])", R"({"digest":"d","net0":null})",
                               R"({"digest":"d","net0":"a","net0":"b"})", R"({"digest":"d","hugepages":2})"})
-    EXPECT_THROW(schema::read_json<QemuConfig>(refused), Error) << refused;
+    EXPECT_THROW(schema::read_json<QemuConfig>(refused, true), Error) << refused;
 }
 
 TEST(UpdateLxcConfig, SendsOnlyWhatIsSet) {

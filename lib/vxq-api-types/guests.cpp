@@ -45,7 +45,7 @@ static constexpr Fields kVmEntry{
     field<&VmEntry::running_qemu>("The QEMU version the VM is currently using (if running).").named("running-qemu"),
     field<&VmEntry::serial>("Guest has serial device configured.", kOff),
     field<&VmEntry::tags>("The current configured tags, if any")};
-constinit const RecordOf<VmEntry> VmEntry::record{kVmEntry, {.lenient = true}};
+constinit const RecordOf<VmEntry> VmEntry::record{kVmEntry};
 
 static constexpr Fields kQemuStatus{
     kVmEntry, field<&QemuStatus::agent>("QEMU Guest Agent is enabled in config.", kOff),
@@ -54,7 +54,7 @@ static constexpr Fields kQemuStatus{
         "migration with a VNC clipboard is not possible\nwith QEMU machine version < 10.1."),
     field<&QemuStatus::ha>("HA manager service status."),
     field<&QemuStatus::spice>("QEMU VGA configuration supports spice.", kOff)};
-constinit const RecordOf<QemuStatus> QemuStatus::record{kQemuStatus, {.lenient = true}};
+constinit const RecordOf<QemuStatus> QemuStatus::record{kQemuStatus};
 
 static constexpr Fields kLxcEntry{
     kGuestEntry,
@@ -64,17 +64,17 @@ static constexpr Fields kLxcEntry{
     field<&LxcEntry::mem>("Currently used memory in bytes."),
     field<&LxcEntry::name>("Container name."),
     field<&LxcEntry::tags>("The current configured tags, if any.")};
-constinit const RecordOf<LxcEntry> LxcEntry::record{kLxcEntry, {.lenient = true}};
+constinit const RecordOf<LxcEntry> LxcEntry::record{kLxcEntry};
 
 static constexpr Fields kLxcStatus{kLxcEntry, field<&LxcStatus::ha>("HA manager service status.")};
-constinit const RecordOf<LxcStatus> LxcStatus::record{kLxcStatus, {.lenient = true}};
+constinit const RecordOf<LxcStatus> LxcStatus::record{kLxcStatus};
 
 static constexpr Fields kLxcSnapshot{
     field<&LxcSnapshot::description>("Snapshot description."),
     field<&LxcSnapshot::name>("Snapshot identifier. Value 'current' identifies the current VM."),
     field<&LxcSnapshot::parent>("Parent snapshot identifier."),
     field<&LxcSnapshot::snaptime>("Snapshot creation time")};
-constinit const RecordOf<LxcSnapshot> LxcSnapshot::record{kLxcSnapshot, {.lenient = true}};
+constinit const RecordOf<LxcSnapshot> LxcSnapshot::record{kLxcSnapshot};
 
 static constexpr Fields kQemuSnapshot{kLxcSnapshot, field<&QemuSnapshot::vmstate>("Snapshot includes RAM.", kOff)};
-constinit const RecordOf<QemuSnapshot> QemuSnapshot::record{kQemuSnapshot, {.lenient = true}};
+constinit const RecordOf<QemuSnapshot> QemuSnapshot::record{kQemuSnapshot};

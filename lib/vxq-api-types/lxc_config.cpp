@@ -67,7 +67,7 @@ static constexpr Fields kLxcConfig{
                                     StringSchema{.format = verify_dns_name}),
     field<&LxcConfig::tags>("Tags of the Container. This is only meta information.",
                             StringSchema{.format = &tag_pattern})};
-constinit const RecordOf<LxcConfig> LxcConfig::record{kLxcConfig, {.lenient = true}};
+constinit const RecordOf<LxcConfig> LxcConfig::record{kLxcConfig};
 
 static constexpr Fields kUpdateLxcConfig{
     kSettings, field<&UpdateLxcConfig::remove>().named("delete"),
@@ -80,4 +80,4 @@ static constexpr Fields kPendingConfigValue{
     field<&PendingConfigValue::remove>("Whether it will be deleted.").named("delete"),
     field<&PendingConfigValue::value>("What it is now.").null_when_unset(),
     field<&PendingConfigValue::pending>("What it will be.")};
-constinit const RecordOf<PendingConfigValue> PendingConfigValue::record{kPendingConfigValue, {.lenient = true}};
+constinit const RecordOf<PendingConfigValue> PendingConfigValue::record{kPendingConfigValue};

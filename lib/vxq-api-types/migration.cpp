@@ -45,7 +45,7 @@ static constexpr Fields kQemuMigratePreconditionsLocalDisks{
     field<&QemuMigratePreconditionsLocalDisks::size>("The size of the disk in bytes."),
     field<&QemuMigratePreconditionsLocalDisks::volid>("The volid of the disk.")};
 constinit const RecordOf<QemuMigratePreconditionsLocalDisks> QemuMigratePreconditionsLocalDisks::record{
-    kQemuMigratePreconditionsLocalDisks, {.lenient = true}};
+    kQemuMigratePreconditionsLocalDisks};
 
 static constexpr Fields kQemuMigratePreconditionsNotAllowedNodesBlockingHaResources{
     field<&QemuMigratePreconditionsNotAllowedNodesBlockingHaResources::cause>(
@@ -53,8 +53,7 @@ static constexpr Fields kQemuMigratePreconditionsNotAllowedNodesBlockingHaResour
     field<&QemuMigratePreconditionsNotAllowedNodesBlockingHaResources::sid>("The blocking HA resource id")};
 constinit const RecordOf<QemuMigratePreconditionsNotAllowedNodesBlockingHaResources>
     QemuMigratePreconditionsNotAllowedNodesBlockingHaResources::record{
-        kQemuMigratePreconditionsNotAllowedNodesBlockingHaResources,
-        {.description = "A blocking HA resource", .lenient = true}};
+        kQemuMigratePreconditionsNotAllowedNodesBlockingHaResources, {.description = "A blocking HA resource"}};
 
 static constexpr Fields kQemuMigratePreconditionsNotAllowedNodes{
     field<&QemuMigratePreconditionsNotAllowedNodes::blocking_ha_resources>(
@@ -63,7 +62,7 @@ static constexpr Fields kQemuMigratePreconditionsNotAllowedNodes{
     field<&QemuMigratePreconditionsNotAllowedNodes::unavailable_storages>()};
 constinit const RecordOf<QemuMigratePreconditionsNotAllowedNodes> QemuMigratePreconditionsNotAllowedNodes::record{
     kQemuMigratePreconditionsNotAllowedNodes,
-    {.description = "List of not allowed nodes with additional information.", .lenient = true}};
+    {.description = "List of not allowed nodes with additional information."}};
 
 static constexpr Fields kQemuMigratePreconditions{
     field<&QemuMigratePreconditions::allowed_nodes>("List of nodes allowed for migration."),
@@ -84,5 +83,4 @@ static constexpr Fields kQemuMigratePreconditions{
         .named("mapped-resources"),
     field<&QemuMigratePreconditions::not_allowed_nodes>(),
     field<&QemuMigratePreconditions::running>("Determines if the VM is running.")};
-constinit const RecordOf<QemuMigratePreconditions> QemuMigratePreconditions::record{kQemuMigratePreconditions,
-                                                                                    {.lenient = true}};
+constinit const RecordOf<QemuMigratePreconditions> QemuMigratePreconditions::record{kQemuMigratePreconditions};

@@ -69,4 +69,4 @@ static constexpr Fields kNetworkInterface{
     field<&NetworkInterface::vxlan_local_tunnelip>("The VXLAN local tunnel IP.").named("vxlan-local-tunnelip"),
     field<&NetworkInterface::vxlan_physdev>("The physical device for the VXLAN tunnel.").named("vxlan-physdev"),
     field<&NetworkInterface::vxlan_svcnodeip>("The VXLAN SVC node IP.").named("vxlan-svcnodeip")};
-constinit const RecordOf<NetworkInterface> NetworkInterface::record{kNetworkInterface, {.lenient = true}};
+constinit const RecordOf<NetworkInterface> NetworkInterface::record{kNetworkInterface};

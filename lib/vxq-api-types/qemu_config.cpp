@@ -138,8 +138,7 @@ static constexpr Fields kQemuConfig{
     field<&QemuConfig::snaptime>("When the snapshot was made.", IntegerSchema{.minimum = 0}),
     field<&QemuConfig::tags>("Tags of the guest, which only inform.", StringSchema{.format = &tag_pattern}),
     field<&QemuConfig::vmstate>("The volume with the guest's state.", StringSchema{.format = verify_volume_id})};
-constinit const RecordOf<QemuConfig> QemuConfig::record{kQemuConfig,
-                                                        {.description = "The VM configuration.", .lenient = true}};
+constinit const RecordOf<QemuConfig> QemuConfig::record{kQemuConfig, {.description = "The VM configuration."}};
 
 static constexpr Fields kUpdateQemuConfig{
     kSettings, field<&UpdateQemuConfig::remove>().named("delete"),
@@ -153,4 +152,4 @@ static constexpr Fields kUpdateQemuConfigAsync{
 constinit const RecordOf<UpdateQemuConfigAsync> UpdateQemuConfigAsync::record{kUpdateQemuConfigAsync};
 
 constinit const RecordOf<QemuCpuModel> QemuCpuModel::record{
-    members<&QemuCpuModel::custom, &QemuCpuModel::name, &QemuCpuModel::vendor>, {.lenient = true}};
+    members<&QemuCpuModel::custom, &QemuCpuModel::name, &QemuCpuModel::vendor>};

@@ -8,8 +8,8 @@ using namespace vxq;
 
 static constexpr IntegerSchema kVni{.minimum = 1, .maximum = 0xFFFFFF};
 static constexpr StringSchema kNode{.format = &node_name_pattern};
-static constexpr RecordOptions kPending{
-    .description = "Changes that have not yet been applied to the running configuration.", .lenient = true};
+static constexpr RecordOptions kPending{.description =
+                                            "Changes that have not yet been applied to the running configuration."};
 static constexpr Schema kControllerId{StringSchema{.description = "Controller ID.", .min_length = 2, .max_length = 64}};
 
 static constexpr Fields kZoneSettings{
@@ -65,7 +65,7 @@ static constexpr Fields kZone{kZoneSettings,
                               field<&SdnZone::state>("The state of an SDN object."),
                               field<&SdnZone::type>("Only list SDN zones of specific type"),
                               field<&SdnZone::zone>("Name of the zone.")};
-constinit const RecordOf<SdnZone> SdnZone::record{kZone, {.lenient = true}};
+constinit const RecordOf<SdnZone> SdnZone::record{kZone};
 
 static constexpr Fields kVnetSettings{
     field<&SdnVnetPending::alias>("Alias name of the VNet.", StringSchema{.max_length = 256}),
@@ -82,7 +82,7 @@ static constexpr Fields kVnet{kVnetSettings,
                               field<&SdnVnet::state>("The state of an SDN object."),
                               field<&SdnVnet::type>("Type of the VNet."),
                               field<&SdnVnet::vnet>("Name of the VNet.")};
-constinit const RecordOf<SdnVnet> SdnVnet::record{kVnet, {.lenient = true}};
+constinit const RecordOf<SdnVnet> SdnVnet::record{kVnet};
 
 static constexpr Fields kControllerSettings{
     field<&SdnControllerPending::asn>("The local ASN of the controller. BGP & EVPN only.",
@@ -121,7 +121,7 @@ static constexpr Fields kController{kControllerSettings,
                                     field<&SdnController::pending>(),
                                     field<&SdnController::state>("The state of an SDN object."),
                                     field<&SdnController::type>("Type of the controller.")};
-constinit const RecordOf<SdnController> SdnController::record{kController, {.lenient = true}};
+constinit const RecordOf<SdnController> SdnController::record{kController};
 
 static constexpr Schema kNexthop{StringSchema{.description = "the interface name or ip address of the next hop"}};
 static constexpr Fields kZoneIpVrf{
@@ -129,12 +129,12 @@ static constexpr Fields kZoneIpVrf{
     field<&SdnZoneIpVrf::metric>("This route's metric."),
     field<&SdnZoneIpVrf::nexthops>("A list of nexthops for the route table entry.", ArraySchema{.items = &kNexthop}),
     field<&SdnZoneIpVrf::protocol>("The protocol where this route was learned from (e.g. BGP).")};
-constinit const RecordOf<SdnZoneIpVrf> SdnZoneIpVrf::record{kZoneIpVrf, {.lenient = true}};
+constinit const RecordOf<SdnZoneIpVrf> SdnZoneIpVrf::record{kZoneIpVrf};
 static constexpr Fields kVnetMacVrf{
     field<&SdnVnetMacVrf::ip>("The IP address of the MAC VRF entry.", StringSchema{.format = verify_ip}),
     field<&SdnVnetMacVrf::mac>("The MAC address of the MAC VRF entry.", StringSchema{.format = &unicast_mac_pattern}),
     field<&SdnVnetMacVrf::nexthop>("The IP address of the nexthop.", StringSchema{.format = verify_ip})};
-constinit const RecordOf<SdnVnetMacVrf> SdnVnetMacVrf::record{kVnetMacVrf, {.lenient = true}};
+constinit const RecordOf<SdnVnetMacVrf> SdnVnetMacVrf::record{kVnetMacVrf};
 
 static constexpr Fields kLockSdnConfig{field<&LockSdnConfig::allow_pending>().named("allow-pending")};
 constinit const RecordOf<LockSdnConfig> LockSdnConfig::record{kLockSdnConfig};

@@ -11,8 +11,7 @@ static constexpr Fields kStorageInfoFormats{
 constinit const RecordOf<StorageInfoFormats> StorageInfoFormats::record{
     kStorageInfoFormats,
     {.description = "Lists the supported and default format. Use 'formats' instead. Only "
-                    "included\nif 'format' parameter is set.",
-     .lenient = true}};
+                    "included\nif 'format' parameter is set."}};
 
 static constexpr Fields kStorageStatus{field<&StorageStatus::active>("Set when storage is accessible."),
                                        field<&StorageStatus::avail>("Available storage space in bytes."),
@@ -22,7 +21,7 @@ static constexpr Fields kStorageStatus{field<&StorageStatus::active>("Set when s
                                        field<&StorageStatus::total>("Total storage space in bytes."),
                                        field<&StorageStatus::type>("Storage type."),
                                        field<&StorageStatus::used>("Used storage space in bytes.")};
-constinit const RecordOf<StorageStatus> StorageStatus::record{kStorageStatus, {.lenient = true}};
+constinit const RecordOf<StorageStatus> StorageStatus::record{kStorageStatus};
 
 static constexpr Fields kStorageInfo{
     kStorageStatus, field<&StorageInfo::formats>(),
@@ -30,4 +29,4 @@ static constexpr Fields kStorageInfo{
                                          "already\nexisting. Only included if 'format' parameter is set."),
     field<&StorageInfo::storage>("The storage identifier.", StringSchema{.format = &storage_id_pattern}),
     field<&StorageInfo::used_fraction>("Used fraction (used/total).")};
-constinit const RecordOf<StorageInfo> StorageInfo::record{kStorageInfo, {.lenient = true}};
+constinit const RecordOf<StorageInfo> StorageInfo::record{kStorageInfo};

@@ -22,12 +22,11 @@ static constexpr Fields kTask{field<&Task::id>("The task id."),
 
 static constexpr Fields kListTasksResponse{kTask, field<&ListTasksResponse::endtime>("The task's end time."),
                                            field<&ListTasksResponse::status>("The task's status.")};
-constinit const RecordOf<ListTasksResponse> ListTasksResponse::record{kListTasksResponse, {.lenient = true}};
+constinit const RecordOf<ListTasksResponse> ListTasksResponse::record{kListTasksResponse};
 
 static constexpr Fields kTaskStatus{kTask, field<&TaskStatus::exitstatus>("The task's exit status."),
                                     field<&TaskStatus::status>("A guest's run state.")};
-constinit const RecordOf<TaskStatus> TaskStatus::record{kTaskStatus, {.lenient = true}};
+constinit const RecordOf<TaskStatus> TaskStatus::record{kTaskStatus};
 
 static constexpr Fields kTaskLogLine{field<&TaskLogLine::n>("Line number"), field<&TaskLogLine::t>("Line text")};
-constinit const RecordOf<TaskLogLine> TaskLogLine::record{
-    kTaskLogLine, {.description = "One line in the task log.", .lenient = true}};
+constinit const RecordOf<TaskLogLine> TaskLogLine::record{kTaskLogLine, {.description = "One line in the task log."}};

@@ -7,7 +7,7 @@ namespace server {
 namespace {
 
 std::string convert(std::string_view entry) {
-  auto resource = convert_cluster_resource("r1", schema::read_json<vxq::ClusterResource>(entry));
+  auto resource = convert_cluster_resource("r1", schema::read_json<vxq::ClusterResource>(entry, true));
   return resource ? schema::write_json(*resource, json::Writer::Order::declared) : "nothing";
 }
 
