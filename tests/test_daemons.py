@@ -1,5 +1,6 @@
 """Both daemons together: what every caller sees of them, whatever the method."""
 
+import contextlib
 import json
 import os
 import signal
@@ -67,6 +68,30 @@ def test_a_reload_right_after_another_one_counts(console):
     for pid in pids[:-1]:
         wait_for(lambda: console.ended(pid))
     console.client().get("version")
+
+
+def test_a_reload_hands_over_the_listening_socket_and_nothing_else(console, simulation, client):
+    for name in "east", "west":
+        client.post("remotes/remote", **simulation.cluster(name).registration())
+    client.get("resources/list")  # over connections that the daemon keeps for a while, as it does the client's
+    for name in "api", "priv":
+        pid = console.pid(name)
+        before = open_sockets(pid)
+        os.kill(pid, signal.SIGHUP)
+        wait_for(lambda: console.pid(name) != pid)
+        console.client().get("config/notes")
+        assert len(before & open_sockets(console.pid(name))) == 1
+        wait_for(lambda: console.ended(pid))
+    for name in "east", "west":
+        console.client().delete(f"remotes/remote/{name}")
+
+
+def open_sockets(pid: int) -> set[str]:
+    files = []
+    for descriptor in Path(f"/proc/{pid}/fd").iterdir():
+        with contextlib.suppress(FileNotFoundError):
+            files.append(os.readlink(descriptor))
+    return {file for file in files if file.startswith("socket:")}
 
 
 def test_a_second_privileged_daemon_leaves_the_first_one_alone(console):

@@ -55,7 +55,7 @@ using Clock = std::chrono::steady_clock;
 Async<Ended> side_by_side(std::vector<Async<void>> members, Until until,
                           Clock::time_point end = Clock::time_point::max());
 
-enum class Pool { kBlocking, kComputing, kPasswords, kServers };
+enum class Pool { kBlocking, kComputing, kPasswords, kServers, kNames };
 Async<void> run_on(Pool pool, std::move_only_function<void()> job);
 
 void run(Async<void> main);
@@ -96,7 +96,7 @@ void spawn(Loop loop, Async<void> work);
 // blocking() and computing(), and into the coroutines that they start on their own loop.
 Loop with_task_log(Loop loop, std::shared_ptr<logging::TaskLog> log);
 
-// Runs a function that blocks (locks, disks, programs, name look-ups) on another thread. Given up by its caller, it
+// Runs a function that blocks (locks, disks, programs) on another thread. Given up by its caller, it
 // still runs to its end.
 template <class F>
 Async<std::invoke_result_t<F>> blocking(F f) {

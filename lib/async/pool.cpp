@@ -45,19 +45,20 @@ void ThreadPool::finish() {
 }
 
 // Never destroyed: a thread of the program may still post while it exits.
-static std::array<ThreadPool, 4>& pools() {
+static std::array<ThreadPool, 5>& pools() {
   static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
   // Whoever sends thousands of passwords waits for them himself: the next login comes first.
-  static auto& all = *new std::array<ThreadPool, 4>{
+  static auto& all = *new std::array<ThreadPool, 5>{
       ThreadPool(256), ThreadPool(processors), ThreadPool(std::clamp<std::size_t>(processors / 2, 1, 8), Next::kNewest),
-      ThreadPool(64)};
+      ThreadPool(64), ThreadPool(256)};
   return all;
 }
 
 ThreadPool& pool(detail::Pool which) { return pools()[static_cast<std::size_t>(which)]; }
 
 void finish_pools() {
-  for (ThreadPool& each : pools()) each.finish();
+  for (ThreadPool& each : pools())
+    if (&each != &pool(detail::Pool::kNames)) each.finish();  // an answer may need a minute, and nobody waits for it
 }
 
 }  // namespace async

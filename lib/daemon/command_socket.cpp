@@ -4,8 +4,8 @@
 #include <cstring>
 #include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/un.h>
 
+#include "async/connect.hpp"
 #include "json/reader.hpp"
 #include "json/writer.hpp"
 #include "logging/log.hpp"
@@ -19,23 +19,8 @@ namespace daemons {
 namespace {
 
 // Abstract: the name begins with a NUL byte, no file exists and nothing is left behind.
-struct Address {
-  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-  socklen_t length;
-
-  explicit Address(pid_t process) {
-    auto name = fmt::format("/run/quorvex-backup/control-{}.sock", process);
-    name.copy(address.sun_path + 1, sizeof address.sun_path - 1);
-    length = offsetof(sockaddr_un, sun_path) + 1 + name.size();
-  }
-  const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&address); }
-};
-
-sys::Fd open_socket() {
-  sys::Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  if (socket.get() < 0) throw SystemError();
-  return socket;
-}
+std::string path_of(pid_t process) { return fmt::format("/run/quorvex-backup/control-{}.sock", process); }
+sys::Address address_of(pid_t process) { return sys::Address::of_path('\0' + path_of(process)); }
 
 ucred peer_of(const sys::Fd& socket) {
   ucred peer;
@@ -189,21 +174,21 @@ void CommandSocket::register_waiting_command(std::string name, WaitingHandler ha
 }
 
 void CommandSocket::spawn(async::Latch end) && {
-  Address address(getpid());
-  sys::Fd listener = open_socket();
-  if (bind(listener.get(), address.get(), address.length) < 0 || listen(listener.get(), SOMAXCONN) < 0)
+  const sys::Address address = address_of(getpid());
+  sys::Fd listener(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  if (!listener || bind(listener.get(), address.get(), address.size) < 0 || listen(listener.get(), SOMAXCONN) < 0)
     throw SystemError();
-  auto name = fmt::format("\"\\0{}\"", address.address.sun_path + 1);
+  auto name = fmt::format("\"\\0{}\"", path_of(getpid()));
   async::spawn(
       serve(std::make_shared<Server>(std::move(name), std::move(commands_), allowed_group_, end), std::move(listener)));
 }
 
 static Async<JsonValue> ask(pid_t process, std::string request) {
-  Address address(process);
-  sys::Fd socket = open_socket();
-  while (connect(socket.get(), address.get(), address.length) < 0) {
-    if (errno != EAGAIN) throw Unanswered("control socket connect failed - {}", text::system_error(errno));
-    co_await async::sleep(10ms);  // its queue is full
+  sys::Fd socket;
+  try {
+    socket = co_await async::connect(address_of(process));
+  } catch (const SystemError& error) {
+    throw Unanswered("control socket connect failed - {}", error.message());
   }
   // Anybody may take the name of a process that has ended.
   if (peer_of(socket).pid != process)

@@ -20,6 +20,8 @@
 namespace daemons {
 namespace {
 
+constexpr int kListener = 3;  // what the new program knows the listening socket as
+
 std::vector<char*> pointers(std::vector<std::string>& texts) {
   std::vector<char*> all;
   for (auto& text : texts) all.push_back(text.data());
@@ -85,7 +87,10 @@ struct Replacement {
 
   if (plan.output >= 0 && dup2(plan.output, STDOUT_FILENO) < 0) give_up("do_reexec failed", errno);
   if (plan.errors >= 0 && dup2(plan.errors, STDERR_FILENO) < 0) give_up("do_reexec failed", errno);
-  if (fcntl(plan.listener, F_SETFD, 0) < 0 || setsid() < 0) give_up("do_reexec failed", errno);
+  // The new program has these and the listening socket, and holds no connection of the old one open.
+  if (dup2(plan.listener, kListener) < 0 || fcntl(kListener, F_SETFD, 0) < 0) give_up("do_reexec failed", errno);
+  closefrom(kListener + 1);
+  if (setsid() < 0) give_up("do_reexec failed", errno);
   execve(plan.program, plan.arguments, plan.environment);
   give_up("do_reexec failed", errno);
 }
@@ -94,7 +99,7 @@ struct Replacement {
 
 void start_replacement(const std::string& program, int listener, const std::string& pid_file) {
   auto arguments = own_arguments();
-  auto environment = environment_with(kListenVariable, std::to_string(listener));
+  auto environment = environment_with(kListenVariable, std::to_string(kListener));
   auto argument_pointers = pointers(arguments);
   auto environment_pointers = pointers(environment);
   sys::Fd output = open_journal_stream(program, LOG_INFO, "STDOUT");

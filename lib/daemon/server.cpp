@@ -7,12 +7,12 @@
 #include <netinet/in.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/un.h>
 
 #include "daemon/notify.hpp"
 #include "daemon/replacement.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
+#include "sys/address.hpp"
 #include "sys/fd.hpp"
 #include "text/number.hpp"
 #include "text/system_error.hpp"
@@ -61,12 +61,6 @@ Async<void> serve(std::shared_ptr<Serving> own, sys::Fd listener) {
   own->ended.set();
 }
 
-sockaddr_un address_of(const std::string& path) {
-  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-  path.copy(address.sun_path, sizeof address.sun_path - 1);
-  return address;
-}
-
 // Without an Fd, errno says why.
 template <class Address>
 sys::Fd listen_on(const Address& address) {
@@ -101,9 +95,8 @@ int listen_on_port(std::uint16_t port) {
 int listen_on_path(const std::string& path) {
   if (unlink(path.c_str()) != 0 && errno != ENOENT) throw SystemError();
   sys::Fd listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  const sockaddr_un address = address_of(path);
-  if (!listener || fchmod(listener.get(), 0600) != 0 ||
-      bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+  const auto address = sys::Address::of_path(path);
+  if (!listener || fchmod(listener.get(), 0600) != 0 || bind(listener.get(), address.get(), address.size) != 0 ||
       ::listen(listener.get(), 1024) != 0)
     throw SystemError();
   return listener.release();
@@ -112,9 +105,9 @@ int listen_on_path(const std::string& path) {
 void require_unserved(const std::string& path) {
   if (std::getenv(kListenVariable)) return;
   sys::Fd client(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-  const sockaddr_un address = address_of(path);
+  const auto address = sys::Address::of_path(path);
   // EAGAIN: so many wait there already.
-  if (connect(client.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0 || errno == EAGAIN)
+  if (connect(client.get(), address.get(), address.size) == 0 || errno == EAGAIN)
     throw Error("another process serves '{}'", path);
 }
 

@@ -1,6 +1,5 @@
 #include "http/client.hpp"
 
-#include <boost/asio/local/stream_protocol.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
 #include "http/deflate.hpp"
@@ -10,7 +9,6 @@
 #include "sys/random.hpp"
 #include "text/base64.hpp"
 #include "text/quote.hpp"
-#include "text/system_error.hpp"
 
 namespace http {
 namespace {
@@ -107,23 +105,10 @@ Async<std::shared_ptr<Stream>> adopt_stream(int socket) {
       Socket::Handle(co_await asio::this_coro::executor, asio::generic::stream_protocol(AF_INET, 0), socket));
 }
 
-// A unix socket takes a connection at once or refuses it, also when too many others wait there to be accepted.
-static Async<Socket::Handle> connect_to_path(asio::generic::stream_protocol::endpoint path) {
-  const auto end = Clock::now() + kSilence;
-  Socket::Handle handle(co_await asio::this_coro::executor, path.protocol());
-  handle.native_non_blocking(true);
-  while (::connect(handle.native_handle(), path.data(), static_cast<socklen_t>(path.size())) != 0) {
-    if (errno != EAGAIN || Clock::now() > end) throw SystemError();
-    co_await async::sleep(10ms);
-  }
-  co_return handle;
-}
-
 Async<Response> send_over_unix_socket(std::string path, Request request) {
   if (path.empty() || path.front() == '\0') throw Error("empty path for unix socket");
   if (!request.headers.find("Host")) request.headers.add("Host", "localhost");
-  auto handle = co_await connect_to_path(asio::local::stream_protocol::endpoint(path));
-  co_return co_await exchange(std::make_shared<Socket>(std::move(handle)), std::move(request));
+  co_return co_await exchange(co_await connect_to(sys::Address::of_path(path)), std::move(request));
 }
 
 }  // namespace http

@@ -1,20 +1,16 @@
 #include "http/connector.hpp"
 
-#include <boost/asio/as_tuple.hpp>
 #include <boost/asio/ip/tcp.hpp>
-#include <boost/asio/use_awaitable.hpp>
-#include <netdb.h>
 #include <netinet/tcp.h>
 
+#include "async/connect.hpp"
 #include "text/base64.hpp"
-#include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 namespace http {
 namespace {
 
 namespace asio = boost::asio;
-using asio::ip::tcp;
 using namespace std::chrono_literals;
 
 constexpr auto kLookUpTime = 20s;
@@ -22,35 +18,19 @@ constexpr auto kConnectTime = 10s;  // for each address of a server
 constexpr auto kPrepareTime = 20s;  // for the tunnel and the TLS handshake
 constexpr std::size_t kMostProxyAnswer = 32768;
 
-// Asio's own resolver answers one question at a time.
-std::vector<tcp::endpoint> look_up(const std::string& host, std::uint16_t port) {
-  addrinfo* found = nullptr;
-  const addrinfo wanted{.ai_socktype = SOCK_STREAM};
-  const int failed = ::getaddrinfo(host.c_str(), nullptr, &wanted, &found);
-  if (failed) throw Error("failed to lookup address information: {}", ::gai_strerror(failed));
-  const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(found, ::freeaddrinfo);
-  std::vector<tcp::endpoint> endpoints;
-  for (; found; found = found->ai_next) {
-    tcp::endpoint endpoint;
-    endpoint.resize(found->ai_addrlen);
-    std::copy_n(reinterpret_cast<const std::byte*>(found->ai_addr), found->ai_addrlen,
-                reinterpret_cast<std::byte*>(endpoint.data()));
-    endpoint.port(port);
-    endpoints.push_back(endpoint);
-  }
-  return endpoints;
-}
-
-Async<std::vector<tcp::endpoint>> resolve(std::string host, std::uint16_t port) {
+Async<std::vector<sys::Address>> resolve(std::string host) {
   if (host.starts_with('[')) host = host.substr(1, host.size() - 2);
-  if (const auto ip = parse_ip(host)) co_return std::vector{tcp::endpoint(*ip, port)};
-  co_return co_await async::blocking([host, port] { return look_up(host, port); });
+  if (const auto ip = parse_ip(host)) {
+    const asio::ip::tcp::endpoint endpoint(*ip, 0);
+    co_return std::vector{sys::Address(endpoint.data(), endpoint.size())};
+  }
+  co_return co_await async::look_up(std::move(host));
 }
 
-void set_keepalive(Socket::Handle& handle, std::uint32_t seconds) {
-  const int on = 1, idle = static_cast<int>(seconds);
-  if (::setsockopt(handle.native_handle(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) == 0)
-    ::setsockopt(handle.native_handle(), IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
+void set_keepalive(Socket& socket, std::uint32_t seconds) {
+  const int on = 1, idle = static_cast<int>(seconds), descriptor = socket.handle().native_handle();
+  if (::setsockopt(descriptor, SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on) == 0)
+    ::setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
 }
 
 // Tries the addresses one after the other. `name` is what an error calls the server.
@@ -58,11 +38,11 @@ Async<std::shared_ptr<Socket>> connect(std::string host, std::uint16_t port, std
                                        std::uint32_t keepalive_secs) {
   std::string failure = "it has no address";
   try {
-    for (const auto& endpoint : co_await async::with_time_limit(kLookUpTime, resolve(host, port))) {
+    for (const sys::Address& address : co_await async::with_time_limit(kLookUpTime, resolve(host))) {
       try {
-        auto handle = co_await async::with_time_limit(kConnectTime, connect_to(endpoint));
-        set_keepalive(handle, keepalive_secs);
-        co_return std::make_shared<Socket>(std::move(handle));
+        auto socket = co_await async::with_time_limit(kConnectTime, connect_to(address.at_port(port)));
+        set_keepalive(*socket, keepalive_secs);
+        co_return socket;
       } catch (const std::exception& error) {
         failure = error.what();
       }
@@ -118,11 +98,10 @@ Async<void> prepare(std::shared_ptr<Socket> socket, Server server, std::shared_p
 
 }  // namespace
 
-Async<Socket::Handle> connect_to(asio::generic::stream_protocol::endpoint endpoint) {
-  Socket::Handle handle(co_await asio::this_coro::executor);
-  const auto [error] = co_await handle.async_connect(endpoint, asio::as_tuple(asio::use_awaitable));
-  if (error) throw SystemError(error.value());
-  co_return handle;
+Async<std::shared_ptr<Socket>> connect_to(sys::Address address) {
+  const asio::generic::stream_protocol protocol(address.get()->sa_family, 0);
+  sys::Fd connected = co_await async::connect(address);
+  co_return std::make_shared<Socket>(Socket::Handle(co_await asio::this_coro::executor, protocol, connected.release()));
 }
 
 bool is_forwarded(const Server& server, const SimpleClientOptions& options) {

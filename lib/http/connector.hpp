@@ -3,10 +3,12 @@
 #include "http/client.hpp"
 #include "http/socket.hpp"
 #include "http/url.hpp"
+#include "sys/address.hpp"
 
 namespace http {
 
-Async<Socket::Handle> connect_to(boost::asio::generic::stream_protocol::endpoint endpoint);
+// A new socket that is connected to this address.
+Async<std::shared_ptr<Socket>> connect_to(sys::Address address);
 
 struct Server {
   bool tls = true;

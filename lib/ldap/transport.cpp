@@ -1,12 +1,10 @@
 #include "ldap/transport.hpp"
 
-#include <future>
-#include <netdb.h>
 #include <openssl/ssl.h>
 #include <poll.h>
 #include <sys/socket.h>
-#include <thread>
 
+#include "async/connect.hpp"
 #include "keys/openssl.hpp"
 #include "text/system_error.hpp"
 
@@ -26,26 +24,21 @@ bool wait_for(int socket, short readiness, Clock::time_point deadline) {
   }
 }
 
-// The system's resolver knows no time limit, so a thread of its own waits for it.
-std::shared_ptr<addrinfo> look_up(std::string host, std::uint16_t port, Clock::time_point deadline) {
+std::vector<sys::Address> look_up(std::string host, Clock::time_point deadline) {
   if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-  std::packaged_task<std::shared_ptr<addrinfo>()> ask([host = std::move(host), service = std::to_string(port)] {
-    addrinfo* found = nullptr;
-    const addrinfo wanted{.ai_socktype = SOCK_STREAM};
-    const int failed = ::getaddrinfo(host.c_str(), service.c_str(), &wanted, &found);
-    if (failed) throw Error("I/O error: failed to lookup address information: {}", ::gai_strerror(failed));
-    return std::shared_ptr<addrinfo>(found, ::freeaddrinfo);
-  });
-  auto answer = ask.get_future();
-  std::thread(std::move(ask)).detach();
-  if (answer.wait_until(deadline) != std::future_status::ready) throw Error("{}", kTimeout);
-  return answer.get();
+  try {
+    return async::look_up_until(deadline, host);
+  } catch (const async::TimedOut&) {
+    throw Error("{}", kTimeout);
+  } catch (const Error& error) {
+    throw Error("I/O error: {}", error.message());
+  }
 }
 
-sys::Fd connect_to(const addrinfo& address, Clock::time_point deadline) {
-  sys::Fd socket(::socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+sys::Fd connect_to(const sys::Address& address, Clock::time_point deadline) {
+  sys::Fd socket(::socket(address.get()->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!socket) throw SystemError();
-  if (::connect(socket.get(), address.ai_addr, address.ai_addrlen) == 0) return socket;
+  if (::connect(socket.get(), address.get(), address.size) == 0) return socket;
   if (errno != EINPROGRESS) throw SystemError();
   if (!wait_for(socket.get(), POLLOUT, deadline)) throw SystemError(ETIMEDOUT);
   int error = 0;
@@ -66,11 +59,10 @@ Transport& owner_of(BIO* bio) { return *static_cast<Transport*>(BIO_get_data(bio
 }  // namespace
 
 Transport::Transport(const std::string& host, std::uint16_t port, Clock::time_point until) : deadline(until) {
-  const auto addresses = look_up(host, port, deadline);
   std::string reason = "could not resolve to any address";
-  for (const addrinfo* address = addresses.get(); address; address = address->ai_next) {
+  for (const sys::Address& address : look_up(host, deadline)) {
     try {
-      socket_ = connect_to(*address, deadline);
+      socket_ = connect_to(address.at_port(port), deadline);
       return;
     } catch (const Error& error) {
       reason = error.message();

@@ -43,10 +43,10 @@ class Process {
  public:
   Process(const Command& command, const Fd& input, const Fd& output, const Fd& errors) {
     FirstFiles files;
-    files.pass(input.get(), STDIN_FILENO);
-    files.pass(output.get(), STDOUT_FILENO);
-    files.pass(errors.get(), STDERR_FILENO);
-    if (command.passed) files.pass(command.passed->get(), command.passed->get());
+    files.pass(input.get());
+    files.pass(output.get());
+    files.pass(errors.get());
+    if (command.passed) files.pass(command.passed->get());
     id_ = spawn(command.arguments, command.environment, files, Leads::kGroup);
   }
   Process(const Process&) = delete;

@@ -24,8 +24,9 @@ struct Command {
   std::function<void(std::string_view line, bool is_error)> each_line = {};
   // Asked ten times a second; once it says yes, the program is ended with all that it started.
   std::function<bool()> is_given_up = {};
-  // The program has this descriptor too, under the same number. Here it is closed once the program runs.
+  // The program has this descriptor too, as its number 3. Here it is closed once the program runs.
   std::shared_ptr<Fd> passed = {};
+  static constexpr int kPassed = 3;
 };
 
 struct CommandOutput {

@@ -62,16 +62,20 @@ TEST(Commands, HandTheirLinesOverAsTheyCome) {
   EXPECT_LT(std::chrono::steady_clock::now() - started, 30s);
 }
 
-TEST(Commands, PassADescriptorOn) {
+TEST(Commands, PassADescriptorOnAndNoOther) {
   int ends[2];
   ASSERT_EQ(pipe2(ends, O_CLOEXEC), 0);
   const Fd reading(ends[0]);
   const auto writing = std::make_shared<Fd>(ends[1]);
-  run_command({.arguments = {"sh", "-c", "echo passed >&" + std::to_string(ends[1])}, .passed = writing});
+  run_command({.arguments = {"sh", "-c", "echo passed >&3"}, .passed = writing});
   EXPECT_FALSE(*writing);
   char text[10] = {};
   EXPECT_EQ(read(reading.get(), text, sizeof text), 7);
   EXPECT_EQ(read(reading.get(), text, sizeof text), 0);
+
+  const Fd inheritable(dup(reading.get()));
+  const std::string seen = fmt::format("/proc/self/fd/{}", inheritable.get());
+  EXPECT_NE(execute({.arguments = {"test", "-e", seen}}).wait_status, 0);
 }
 
 TEST(Commands, AreNoSuccessWhereTheirEndIsUnknown) {

@@ -30,8 +30,8 @@ std::vector<char*> with_inherited(const std::vector<std::string>& environment) {
 
 }  // namespace
 
-pid_t spawn(const std::vector<std::string>& arguments, const std::vector<std::string>& environment,
-            const FirstFiles& files, Leads leads) {
+pid_t spawn(const std::vector<std::string>& arguments, const std::vector<std::string>& environment, FirstFiles& files,
+            Leads leads) {
   posix_spawnattr_t attributes;  // a daemon's blocked and ignored signals are not the program's
   posix_spawnattr_init(&attributes);
   sigset_t none, all;
@@ -46,7 +46,8 @@ pid_t spawn(const std::vector<std::string>& arguments, const std::vector<std::st
   words.push_back(nullptr);
   variables.push_back(nullptr);
   pid_t process = 0;
-  const int error = posix_spawnp(&process, words[0], files.actions(), &attributes, words.data(), variables.data());
+  const int error =
+      posix_spawnp(&process, words[0], files.and_no_others(), &attributes, words.data(), variables.data());
   posix_spawnattr_destroy(&attributes);
   if (error) throw Error("failed to execute {} - {}", printed(arguments), text::system_error(error));
   return process;

@@ -31,9 +31,9 @@ sys::Fd open_terminal(std::string& name) {
 // The first terminal that the leader of a session opens becomes the session's own.
 pid_t start(const std::vector<std::string>& command, const std::string& terminal) {
   sys::FirstFiles files;
-  files.open(terminal, O_RDWR, STDIN_FILENO);
-  files.pass(STDIN_FILENO, STDOUT_FILENO);
-  files.pass(STDIN_FILENO, STDERR_FILENO);
+  files.open(terminal, O_RDWR);
+  files.pass(STDIN_FILENO);
+  files.pass(STDIN_FILENO);
   return sys::spawn(command, {"TERM=xterm-256color"}, files, sys::Leads::kSession);
 }
 

@@ -2,10 +2,10 @@
 #include <arpa/inet.h>
 #include <fmt/ranges.h>
 #include <memory>
-#include <netdb.h>
 #include <vector>
 
 #include "server/host/daemons.hpp"
+#include "sys/address.hpp"
 #include "sys/host.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
@@ -34,14 +34,13 @@ std::string url(const sockaddr& address) {
 }
 
 std::string addresses(const std::string& host) {
-  const addrinfo wanted{.ai_socktype = SOCK_STREAM};
-  addrinfo* found = nullptr;
-  if (const int error = getaddrinfo(host.c_str(), nullptr, &wanted, &found))
-    return fmt::format("could not resolve hostname '{}': {}", host, gai_strerror(error));
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
   std::vector<std::string> urls;
-  for (const addrinfo* next = found; next; next = next->ai_next)
-    if (std::string one = url(*next->ai_addr); !one.empty()) urls.push_back(std::move(one));
+  try {
+    for (const sys::Address& address : sys::look_up(host))
+      if (std::string one = url(*address.get()); !one.empty()) urls.push_back(std::move(one));
+  } catch (const Error& error) {
+    return fmt::format("could not resolve hostname '{}': {}", host, error.message());
+  }
   if (urls.empty()) return fmt::format("hostname '{}' does not resolve to any non-loopback address", host);
   return fmt::format("{}", fmt::join(urls, "\n"));
 }

@@ -88,7 +88,7 @@ void run_terminal(const daemons::WorkerTask& task, std::shared_ptr<sys::Fd> list
                                      "--auth-socket",
                                      server::kPrivilegedSocket,
                                      "--port-as-fd",
-                                     std::to_string(listener->get()),
+                                     std::to_string(sys::Command::kPassed),
                                      "--"};
   arguments.insert(arguments.end(), command.begin(), command.end());
   const auto is_given_up = [&] { return task.abort_requested.is_set() || daemons::stop_latch().is_set(); };

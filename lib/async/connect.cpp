@@ -1,0 +1,95 @@
+#include "async/connect.hpp"
+
+#include <future>
+#include <map>
+
+#include "async/loops.hpp"
+#include "text/system_error.hpp"
+
+using namespace std::chrono_literals;
+
+namespace async {
+namespace {
+
+constexpr auto kMostPatience = 60s;
+
+using Addresses = std::vector<sys::Address>;
+
+struct Question {
+  std::promise<Addresses> promise = {};
+  std::shared_future<Addresses> answer = promise.get_future().share();
+  Latch answered = {};
+};
+
+// The questions that are open, by name. Never destroyed: the last answers may come while the program exits.
+class Questions {
+ public:
+  static Questions& all() {
+    static auto& all = *new Questions;
+    return all;
+  }
+
+  std::shared_ptr<const Question> ask(const std::string& host) {
+    std::lock_guard lock(mutex_);
+    auto& open = open_[host];
+    if (!open) {
+      open = std::make_shared<Question>();
+      pool(detail::Pool::kNames).post([this, host, question = open] { answer(host, *question); });
+    }
+    return open;
+  }
+
+ private:
+  void answer(const std::string& host, Question& question) {
+    try {
+      question.promise.set_value(sys::look_up(host));
+    } catch (const Error& error) {
+      question.promise.set_exception(
+          std::make_exception_ptr(Error("failed to lookup address information: {}", error.message())));
+    }
+    {
+      std::lock_guard lock(mutex_);
+      open_.erase(host);
+    }
+    question.answered.set();
+  }
+
+  std::mutex mutex_;
+  std::map<std::string, std::shared_ptr<Question>> open_;
+};
+
+}  // namespace
+
+Async<Addresses> look_up(std::string host) {
+  const auto question = Questions::all().ask(host);
+  co_await question->answered.wait();
+  co_return question->answer.get();
+}
+
+Addresses look_up_until(std::chrono::steady_clock::time_point end, const std::string& host) {
+  const auto question = Questions::all().ask(host);
+  if (question->answer.wait_until(end) != std::future_status::ready) throw TimedOut("no name server has answered");
+  return question->answer.get();
+}
+
+Async<sys::Fd> connect(sys::Address address) {
+  sys::Fd socket(::socket(address.get()->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  if (!socket) throw SystemError();
+  const auto end = std::chrono::steady_clock::now() + kMostPatience;
+  while (::connect(socket.get(), address.get(), address.size) != 0) {
+    if (errno == EINPROGRESS) {
+      co_await writable(socket.get());
+      int error = 0;
+      socklen_t size = sizeof error;
+      ::getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+      if (error) throw SystemError(error);
+      break;
+    }
+    // What a unix socket says whose queue is full.
+    if (errno != EAGAIN || std::chrono::steady_clock::now() > end) throw SystemError();
+    co_await sleep(10ms);
+  }
+  co_return socket;
+}
+
+}  // namespace async
