@@ -8,7 +8,7 @@
 namespace http {
 namespace {
 
-constexpr std::uint16_t kProtocolError = 1002, kUnexpected = 1011;
+constexpr std::uint16_t kNormalEnd = 1000, kProtocolError = 1002, kUnexpected = 1011;
 constexpr std::size_t kMostControl = 125;
 
 std::uint64_t read_number(std::string_view bytes) {
@@ -21,10 +21,10 @@ void append_number(std::string& out, std::uint64_t value, int size) {
   for (int shift = 8 * (size - 1); shift >= 0; shift -= 8) out += static_cast<char>(value >> shift);
 }
 
-std::string close_payload(const WebSocketError& error) {
+std::string close_payload(std::uint16_t code, std::string_view message = {}) {
   std::string payload;
-  append_number(payload, error.close_code, 2);
-  return payload + error.message().substr(0, kMostControl - payload.size());
+  append_number(payload, code, 2);
+  return payload.append(message.substr(0, kMostControl - payload.size()));
 }
 
 }  // namespace
@@ -105,7 +105,7 @@ Async<std::string> WebSocket::read() {
       input_ = input_.empty() ? std::move(more) : input_ + more;
     }
   }
-  co_await send(FrameKind::close, close_payload(*refusal));
+  co_await send(FrameKind::close, close_payload(refusal->close_code, refusal->message()));
   throw *refusal;
 }
 
@@ -116,8 +116,14 @@ Async<bool> WebSocket::answer(FrameKind kind, std::string payload) {
 
 Async<void> WebSocket::write(std::string data) { return send(FrameKind::binary, std::move(data)); }
 
+// Browsers take an end without it for a broken connection.
+Async<void> WebSocket::finish() {
+  if (!closed_) co_await send(FrameKind::close, close_payload(kNormalEnd));
+}
+
 Async<void> WebSocket::send(FrameKind kind, std::string payload) {
   const auto permit = co_await turn_.acquire();
+  closed_ |= kind == FrameKind::close;
   co_await connection_->write(create_frame(kind, payload, masked_));
 }
 
@@ -148,7 +154,8 @@ static Async<void> copy(std::shared_ptr<Stream> from, std::shared_ptr<Stream> to
 }
 
 Async<void> relay(std::shared_ptr<Stream> a, std::shared_ptr<Stream> b) {
-  co_await async::race(copy(a, b), copy(b, a));
+  const auto ended = co_await async::race(copy(a, b), copy(b, a));
+  co_await (ended.index() == 0 ? b : a)->finish();
 }
 
 }  // namespace http

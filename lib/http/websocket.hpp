@@ -40,7 +40,7 @@ class WebSocket final : public Stream {
 
   Async<std::string> read() override;            // answers pings on the way, and the peer's farewell
   Async<void> write(std::string data) override;  // as one frame
-  Async<void> finish() override { return connection_->finish(); }
+  Async<void> finish() override;                 // says farewell, unless the peer was first
 
  private:
   Async<void> send(FrameKind kind, std::string payload);
@@ -53,12 +53,13 @@ class WebSocket final : public Stream {
   std::string input_;
   std::optional<FrameHeader> frame_;
   std::uint64_t taken_ = 0;  // of the frame's payload
+  bool closed_ = false;
 };
 
 // The server's side of the opening. Add the answer's `upgrade`, which makes the connection a WebSocket.
 Response websocket_handshake(const Headers& request);
 
-// Copies in both directions until one of the streams has ended.
+// Copies in both directions until one of the streams has ended, and finishes the other.
 Async<void> relay(std::shared_ptr<Stream> a, std::shared_ptr<Stream> b);
 
 }  // namespace http

@@ -85,6 +85,7 @@ TEST(WebSocket, IsAStreamOfBytes) {
       std::string bytes;
       for (std::string piece; !(piece = co_await socket.read()).empty();) bytes += piece;
       co_await socket.write("out");
+      co_await socket.finish();  // the peer was first
       co_return bytes;
     }(connection));
     EXPECT_EQ(got, "first " + std::string(300, 'x')) << size;
@@ -93,6 +94,13 @@ TEST(WebSocket, IsAStreamOfBytes) {
               "are you there\x88\2\3\xe8\x82\3out")
         << size;
   }
+}
+
+TEST(WebSocket, SaysFarewellWhenTheOtherSideEnds) {
+  const auto connection = std::make_shared<Scripted>(std::vector<std::string>{masked(FrameKind::text, "in")});
+  const auto other = std::make_shared<Scripted>(std::vector<std::string>{"last"});
+  async::run(relay(other, std::make_shared<WebSocket>(connection, WebSocket::Side::server)));
+  EXPECT_EQ(connection->written, "\x82\4last\x88\2\3\xe8");
 }
 
 TEST(WebSocket, TellsThePeerWhatIsWrong) {
