@@ -123,8 +123,9 @@ NodeShellTicket start_terminal(StartTerminal parameters, RpcEnvironment env) {
   return {std::string(user.name()), std::move(ticket), port, std::move(upid)};
 }
 
+// By its address: "localhost" may lead to another one, where anybody can listen and take the ticket.
 Async<void> relay_to(std::uint16_t port, std::shared_ptr<http::Stream> browser) {
-  co_await http::relay(std::move(browser), co_await http::open_stream("localhost", port));
+  co_await http::relay(std::move(browser), co_await http::open_stream("127.0.0.1", port));
 }
 
 Async<http::Response> open_terminal(http::Request request, OpenTerminal parameters, RpcEnvironment env) {
