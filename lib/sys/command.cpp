@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <fmt/chrono.h>
 #include <poll.h>
+#include <sys/epoll.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -38,46 +39,6 @@ Fd input_file(std::string_view input) {
   return file;
 }
 
-// A started program in a process group of its own. Whoever does not wait for its end ends it, with all that it started.
-class Process {
- public:
-  Process(const Command& command, const Fd& input, const Fd& output, const Fd& errors) {
-    FirstFiles files;
-    files.pass(input.get());
-    files.pass(output.get());
-    files.pass(errors.get());
-    if (command.passed) files.pass(command.passed->get());
-    id_ = spawn(command.arguments, command.environment, files, Leads::kGroup);
-  }
-  Process(const Process&) = delete;
-  ~Process() {
-    if (id_ == 0) return;
-    end_now();
-    wait();
-  }
-
-  void end_now() const { kill(-id_, SIGKILL); }
-
-  // Readable once the program has ended.
-  Fd end() const {
-    Fd end(static_cast<int>(syscall(SYS_pidfd_open, id_, 0)));
-    if (!end) throw SystemError();
-    return end;
-  }
-
-  std::optional<int> wait() {
-    int status = 0;
-    pid_t ended;
-    while ((ended = waitpid(id_, &status, 0)) < 0 && errno == EINTR) {
-    }
-    id_ = 0;
-    return ended < 0 ? std::nullopt : std::optional(status);
-  }
-
- private:
-  pid_t id_ = 0;
-};
-
 // Takes what has arrived; closes the descriptor at its end.
 void take(Fd& from, std::string& into) {
   char piece[16384];
@@ -101,18 +62,82 @@ void hand_over_lines(const Command& command, std::string& output, bool is_error,
   if (is_end && !output.empty()) command.each_line(std::exchange(output, {}), is_error);
 }
 
+pid_t start(const Command& command, const Fd& output, const Fd& errors) {
+  const Fd input = input_file(command.input);
+  FirstFiles files;
+  files.pass(input.get());
+  files.pass(output.get());
+  files.pass(errors.get());
+  if (command.passed) files.pass(command.passed->get());
+  return spawn(command.arguments, command.environment, files, Leads::kGroup);
+}
+
 }  // namespace
 
-CommandOutput execute(const Command& command) {
-  about_to_block("running", command.arguments[0]);
+RunningCommand::RunningCommand(Command command) : RunningCommand() {
+  command_ = std::move(command);
+  about_to_block("running", command_.arguments[0]);
   Pipe output, errors;
-  Process process(command, input_file(command.input), output.write, errors.write);
-  output.write.reset();
-  errors.write.reset();
-  if (command.passed) command.passed->reset();
+  process_ = start(command_, output.write, errors.write);
+  if (command_.passed) command_.passed->reset();
+  output_ = std::move(output.read);
+  errors_ = std::move(errors.read);
+  running_ = Fd(static_cast<int>(syscall(SYS_pidfd_open, process_, 0)));
+  if (running_) news_ = Fd(epoll_create1(EPOLL_CLOEXEC));
+  if (!news_) throw SystemError();
+  for (Fd* source : {&running_, &output_, &errors_}) {
+    epoll_event event{.events = EPOLLIN, .data = {.ptr = source}};
+    if (epoll_ctl(news_.get(), EPOLL_CTL_ADD, source->get(), &event) != 0) throw SystemError();
+  }
+}
 
-  CommandOutput result;
-  Fd running = process.end();
+RunningCommand::~RunningCommand() {
+  if (process_ == 0) return;
+  end_now();
+  wait();
+}
+
+void RunningCommand::ask_to_end() const { kill(process_, SIGTERM); }
+void RunningCommand::end_now() const { kill(-process_, SIGKILL); }
+
+std::optional<int> RunningCommand::wait() {
+  int status = 0;
+  pid_t ended;
+  while ((ended = waitpid(process_, &status, 0)) < 0 && errno == EINTR) {
+  }
+  process_ = 0;
+  return ended < 0 ? std::nullopt : std::optional(status);
+}
+
+bool RunningCommand::goes_on() {
+  epoll_event ready[3];
+  int count;
+  do {
+    count = epoll_wait(news_.get(), ready, 3, 0);
+    for (int i = 0; i < count; ++i) {
+      if (ready[i].data.ptr == &running_) running_.reset();
+      if (ready[i].data.ptr == &output_) take(output_, result_.output);
+      if (ready[i].data.ptr == &errors_) take(errors_, result_.errors);
+    }
+    hand_over_lines(command_, result_.output, false);
+    hand_over_lines(command_, result_.errors, true);
+    if (std::max(result_.output.size(), result_.errors.size()) > command_.size_limit)
+      throw Error("command {} failed - output of more than {} bytes", printed(command_.arguments), command_.size_limit);
+  } while (!running_ && count > 0);  // what it left behind in the background may keep its outputs open
+  return static_cast<bool>(running_);
+}
+
+CommandOutput RunningCommand::result() {
+  hand_over_lines(command_, result_.output, false, true);
+  hand_over_lines(command_, result_.errors, true, true);
+  const std::optional<int> status = wait();
+  if (!status) throw Error("command {} failed - its end is unknown", printed(command_.arguments));
+  result_.wait_status = *status;
+  return std::move(result_);
+}
+
+CommandOutput execute(const Command& command) {
+  RunningCommand running(command);
   const auto started = Clock::now();
   constexpr std::int64_t kForever = std::numeric_limits<int>::max();
   auto milliseconds_left = [&] {
@@ -120,30 +145,14 @@ CommandOutput execute(const Command& command) {
     auto left = std::chrono::ceil<std::chrono::milliseconds>(started + *command.time_limit - Clock::now());
     return std::clamp<std::int64_t>(left.count(), 0, kForever);
   };
-  while (running || output.read || errors.read) {
-    pollfd ready[] = {{running.get(), POLLIN, 0}, {output.read.get(), POLLIN, 0}, {errors.read.get(), POLLIN, 0}};
-    const std::int64_t patience =
-        command.is_given_up ? std::min<std::int64_t>(100, milliseconds_left()) : milliseconds_left();
-    int count = poll(ready, 3, running ? static_cast<int>(patience) : 0);
-    if (count < 0) continue;
-    if (count == 0 && !running) break;  // what it left behind in the background may keep its outputs open
-    if (ready[0].revents) running.reset();
-    if (running && milliseconds_left() == 0)
+  while (running.goes_on()) {
+    if (milliseconds_left() == 0)
       throw Error("command {} failed - no end within {}", printed(command.arguments), *command.time_limit);
-    if (running && command.is_given_up && command.is_given_up()) process.end_now();
-    if (ready[1].revents) take(output.read, result.output);
-    if (ready[2].revents) take(errors.read, result.errors);
-    hand_over_lines(command, result.output, false);
-    hand_over_lines(command, result.errors, true);
-    if (std::max(result.output.size(), result.errors.size()) > command.size_limit)
-      throw Error("command {} failed - output of more than {} bytes", printed(command.arguments), command.size_limit);
+    if (command.is_given_up && command.is_given_up()) running.end_now();
+    pollfd news{running.news(), POLLIN, 0};
+    poll(&news, 1, static_cast<int>(std::min<std::int64_t>(command.is_given_up ? 100 : kForever, milliseconds_left())));
   }
-  hand_over_lines(command, result.output, false, true);
-  hand_over_lines(command, result.errors, true, true);
-  std::optional<int> status = process.wait();
-  if (!status) throw Error("command {} failed - its end is unknown", printed(command.arguments));
-  result.wait_status = *status;
-  return result;
+  return running.result();
 }
 
 void check_command_output(const CommandOutput& output, const std::function<bool(int)>& accepts) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <sys/types.h>
 #include <vector>
 
 #include "sys/fd.hpp"
@@ -32,6 +33,32 @@ struct Command {
 struct CommandOutput {
   int wait_status = 0;
   std::string output, errors;
+};
+
+// A program under way, for those who don't block until its end. Whoever drops it ends it, with all that it started.
+//   while (program.goes_on()) co_await async::readable(program.news());
+class RunningCommand {
+ public:
+  explicit RunningCommand(Command command);  // its time limit and `is_given_up` are the caller's
+  RunningCommand(const RunningCommand&) = delete;
+  ~RunningCommand();
+
+  int news() const { return news_.get(); }  // readable when something has arrived, or the program has ended
+  bool goes_on();                           // takes what has arrived; false after the end
+  CommandOutput result();                   // after the end
+
+  void ask_to_end() const;
+  void end_now() const;
+
+ private:
+  RunningCommand() = default;
+  std::optional<int> wait();
+
+  Command command_;
+  CommandOutput result_;
+  pid_t process_ = 0;
+  Fd running_, output_, errors_;
+  Fd news_;  // of these three
 };
 
 // Blocks until the program has ended; both outputs are read meanwhile. Throws if it can't be started, or after ending

@@ -8,13 +8,20 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include "sys/blocking.hpp"
+#include "sys/read.hpp"
 #include "sys/spawn.hpp"
+#include "text/number.hpp"
 #include "text/system_error.hpp"
+#include "text/utf8.hpp"
 
 namespace terminal {
 namespace {
 
-constexpr int kTimeToEnd = 2000;  // in milliseconds
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr auto kTimeToEnd = 2s;
 constexpr winsize kFirstSize{.ws_row = 24, .ws_col = 80, .ws_xpixel = 0, .ws_ypixel = 0};
 
 sys::Fd open_terminal(std::string& name) {
@@ -37,6 +44,36 @@ pid_t start(const std::vector<std::string>& command, const std::string& terminal
   return sys::spawn(command, {"TERM=xterm-256color"}, files, sys::Leads::kSession);
 }
 
+sys::Fd open_process(pid_t process) { return sys::Fd(static_cast<int>(::syscall(SYS_pidfd_open, process, 0))); }
+
+// A login waits for the user's shell, and so does a script. A shell leads a process group of its own, unlike the other
+// programs of a script.
+std::vector<sys::Fd> shells_below(pid_t command) {
+  const sys::MayBlock small_file;
+  std::vector<sys::Fd> shells;
+  std::string children;
+  try {
+    children = sys::read_file(fmt::format("/proc/{0}/task/{0}/children", command));
+  } catch (const Error&) {
+    // Some kernels don't tell.
+  }
+  for (const std::string_view child : text::split(children, ' '))
+    if (const auto process = static_cast<pid_t>(text::to_unsigned(child).value_or(0)); process != 0)
+      if (::getpgid(process) == process) shells.push_back(open_process(process));
+  return shells;
+}
+
+void end(const sys::Fd& process, Clock::time_point patience) {
+  const auto wait_until = [&](Clock::time_point time) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(time - Clock::now()).count();
+    pollfd ended{.fd = process.get(), .events = POLLIN, .revents = 0};
+    return ::poll(&ended, 1, std::max(0, static_cast<int>(left))) == 1;
+  };
+  if (wait_until(patience)) return;
+  ::syscall(SYS_pidfd_send_signal, process.get(), SIGKILL, nullptr, 0);
+  wait_until(Clock::now() + kTimeToEnd);
+}
+
 unsigned short read_number(std::string_view bytes) {
   return static_cast<unsigned short>(static_cast<unsigned char>(bytes[0]) << 8 | static_cast<unsigned char>(bytes[1]));
 }
@@ -48,16 +85,18 @@ Terminal::Terminal(const std::vector<std::string>& command) {
   output_ = open_terminal(name);
   input_ = sys::Fd(::fcntl(output_.get(), F_DUPFD_CLOEXEC, 0));
   process_ = start(command, name);
-  ended_ = sys::Fd(static_cast<int>(::syscall(SYS_pidfd_open, process_, 0)));
+  ended_ = open_process(process_);
   if (!input_ || !ended_) throw SystemError();
 }
 
 Terminal::~Terminal() {
+  std::vector<sys::Fd> shells = shells_below(process_);
+  shells.push_back(std::move(ended_));
   input_.reset();
   output_.reset();  // the system tells the session that its terminal has gone
   ::kill(process_, SIGHUP);
-  pollfd ended{.fd = ended_.get(), .events = POLLIN, .revents = 0};
-  if (::poll(&ended, 1, kTimeToEnd) != 1) ::kill(process_, SIGKILL);
+  const auto patience = Clock::now() + kTimeToEnd;
+  for (const sys::Fd& shell : shells) end(shell, patience);
   ::waitpid(process_, nullptr, 0);
 }
 

@@ -12,7 +12,8 @@ namespace terminal {
 // the kind, two for the length of the data (network order), and the data. They may arrive in any pieces.
 //   0  keys
 //   1  the size of the window: columns and rows, two bytes each (network order)
-// Whoever drops the terminal hangs up, and waits until that has ended the command.
+// Whoever drops the terminal hangs up, and waits until that has ended the command and the shell that it has started.
+// One that takes no notice is killed after 2 s. What runs in it isn't: it may be in the middle of an upgrade.
 class Terminal final : public http::Stream {
  public:
   explicit Terminal(const std::vector<std::string>& command);  // found in PATH

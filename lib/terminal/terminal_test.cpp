@@ -1,6 +1,9 @@
 #include "terminal/terminal.hpp"
 
+#include <csignal>
 #include <gmock/gmock.h>
+
+#include "sys/process.hpp"
 
 namespace terminal {
 namespace {
@@ -50,6 +53,28 @@ TEST(Terminal, HangsUp) {
   }("trap 'echo gone >" + mark + "; exit' HUP; echo ready; while :; do sleep 0.01; done"));
   for (int i = 0; i < 1000 && access(mark.c_str(), F_OK) != 0; ++i) usleep(10'000);
   EXPECT_EQ(unlink(mark.c_str()), 0);
+}
+
+bool runs(pid_t process) {
+  try {
+    return sys::read_proc_pid_stat(process).status != 'Z';
+  } catch (const Error&) {
+    return false;
+  }
+}
+
+// With job control, the script's programs lead groups of their own, as a login's shell does.
+TEST(Terminal, KillsADeafShellButNotWhatAScriptRuns) {
+  for (const bool is_shell : {true, false}) {
+    const std::string script =
+        (is_shell ? "set -m; "s : ""s) + R"(sh -c 'trap "" HUP; echo $$ ready; exec sleep 60'; :)";
+    const pid_t process = async::run([](std::string command) -> Async<pid_t> {
+      auto terminal = std::make_shared<Terminal>(std::vector<std::string>{"sh", "-c", std::move(command)});
+      co_return std::stoi(co_await read_until(terminal, "ready"));
+    }(script));
+    EXPECT_EQ(runs(process), !is_shell);
+    if (!is_shell) kill(process, SIGKILL);
+  }
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // Runs a command on a terminal for one client, who comes over a socket that this program inherits:
 //   termproxy --path PATH --perm PRIVILEGE --auth-socket SOCKET --port-as-fd NUMBER -- COMMAND…
+#include <csignal>
 #include <fcntl.h>
 
 #include "http/websocket.hpp"
@@ -41,8 +42,7 @@ Options parse_options(std::span<char*> arguments) {
 }
 
 // Closing at once would destroy the end of the output where keys are still on their way.
-Async<void> say_goodbye(std::shared_ptr<http::Stream> client) {
-  co_await client->finish();
+Async<void> wait_for_last_keys(std::shared_ptr<http::Stream> client) {
   while (!(co_await client->read()).empty()) {
   }
 }
@@ -52,17 +52,24 @@ Async<void> run(Options options) {
   auto terminal = std::make_shared<terminal::Terminal>(std::move(options.command));
   try {
     co_await http::relay(client, std::move(terminal));
-    co_await async::with_time_limit(std::chrono::seconds(5), say_goodbye(client));
+    co_await async::with_time_limit(std::chrono::seconds(5), wait_for_last_keys(client));
   } catch (const std::exception&) {
     // The client has gone: nobody is left to tell.
   }
+}
+
+// Asked to end, it ends the command first.
+Async<void> run_until_told(Options options) {
+  const async::Latch told;
+  const auto tell = [told] { told.set(); };
+  co_await async::race(run(std::move(options)), async::race(async::each_signal(SIGTERM, tell), told.wait()));
 }
 
 }  // namespace
 
 int main(int argc, char** argv) {
   try {
-    async::run(run(parse_options({argv + 1, static_cast<std::size_t>(argc - 1)})));
+    async::run(run_until_told(parse_options({argv + 1, static_cast<std::size_t>(argc - 1)})));
     return 0;
   } catch (const std::exception& error) {
     fmt::print(stderr, "{}\n", error.what());

@@ -27,6 +27,7 @@ namespace api {
 namespace {
 
 constexpr std::string_view kPath = "/system";
+constexpr auto kTimeToEnd = std::chrono::seconds(8);
 
 enum class TerminalCommand { login, upgrade };
 constexpr auto words(TerminalCommand) { return enumeration({{"login"}, {"upgrade"}}); }
@@ -78,36 +79,48 @@ std::vector<std::string> command_for(const identity::Userid& user, TerminalComma
   return {"sh", "-c", "apt full-upgrade; bash -l"};
 }
 
-void run_terminal(const daemons::WorkerTask& task, std::shared_ptr<sys::Fd> listener,
-                  std::vector<std::string> command) {
-  std::vector<std::string> arguments{"/usr/bin/termproxy",
-                                     "--path",
-                                     std::string(kPath),
-                                     "--perm",
-                                     "Sys.Console",
-                                     "--auth-socket",
-                                     server::kPrivilegedSocket,
-                                     "--port-as-fd",
-                                     std::to_string(sys::Command::kPassed),
-                                     "--"};
+std::vector<std::string> termproxy(const std::vector<std::string>& command) {
+  const std::string options =
+      fmt::format("/usr/bin/termproxy --path {} --perm Sys.Console --auth-socket {} --port-as-fd {} --", kPath,
+                  server::kPrivilegedSocket, sys::Command::kPassed);
+  const auto words = text::split(options, ' ');
+  std::vector<std::string> arguments(words.begin(), words.end());
   arguments.insert(arguments.end(), command.begin(), command.end());
-  const auto is_given_up = [&] { return task.abort_requested.is_set() || daemons::stop_latch().is_set(); };
+  return arguments;
+}
+
+using Program = std::shared_ptr<sys::RunningCommand>;
+
+Program start_termproxy(std::shared_ptr<sys::Fd> listener, const std::vector<std::string>& command) {
   const auto log = [](std::string_view line, bool is_error) {
     logging::log(is_error ? logging::Level::kWarn : logging::Level::kInfo, "{}", text::to_utf8(line));
   };
-  int status = 0;
   try {
-    status = sys::execute({.arguments = std::move(arguments),
-                           .each_line = log,
-                           .is_given_up = is_given_up,
-                           .passed = std::move(listener)})
-                 .wait_status;
+    return std::make_shared<sys::RunningCommand>(
+        sys::Command{.arguments = termproxy(command), .each_line = log, .passed = std::move(listener)});
   } catch (const Error&) {
     throw with_context("error executing termproxy");
   }
-  if (status == 0 || is_given_up()) return;
+}
+
+Async<void> wait_for_end(Program program) {
+  while (program->goes_on()) co_await async::readable(program->news());
+}
+
+// Asked to end, it ends the shell first, which may take some seconds.
+Async<void> run_terminal(std::shared_ptr<const daemons::WorkerTask> task, std::shared_ptr<sys::Fd> listener,
+                         std::vector<std::string> command) {
+  const Program program = co_await async::blocking([=] { return start_termproxy(listener, command); });
+  const auto first = co_await async::race(wait_for_end(program),
+                                          async::race(task->abort_requested.wait(), daemons::stop_latch().wait()));
+  if (first.index() == 1) {
+    program->ask_to_end();
+    co_await async::race(wait_for_end(program), async::sleep(kTimeToEnd));
+    co_return;
+  }
+  const int status = program->result().wait_status;
   if (WIFSIGNALED(status)) throw Error("termproxy exited by signal");
-  throw Error("termproxy exited with {}", WEXITSTATUS(status));
+  if (status != 0) throw Error("termproxy exited with {}", WEXITSTATUS(status));
 }
 
 NodeShellTicket start_terminal(StartTerminal parameters, RpcEnvironment env) {
@@ -117,9 +130,10 @@ NodeShellTicket start_terminal(StartTerminal parameters, RpcEnvironment env) {
   const auto [listener, port] = listen();
   std::string ticket =
       auth_api::new_terminal_ticket().sign(auth_api::keyring(), auth_api::terminal_binding(user, kPath, port));
-  std::string upid = daemons::spawn_worker_thread(
-      {"termproxy", {}, user.to_string()},
-      [listener, command](const daemons::WorkerTask& task) { run_terminal(task, listener, command); });
+  std::string upid = daemons::spawn_worker_task({"termproxy", {}, user.to_string()},
+                                                [listener, command](std::shared_ptr<const daemons::WorkerTask> task) {
+                                                  return run_terminal(std::move(task), listener, command);
+                                                });
   return {std::string(user.name()), std::move(ticket), port, std::move(upid)};
 }
 
