@@ -3,6 +3,7 @@
 import asyncio
 import os
 import signal
+import socket
 import ssl
 import struct
 import time
@@ -26,6 +27,8 @@ def paths(console, simulation):
     client = console.client()
     for remote in simulation.cluster("east", nodes=2), simulation.backup_server("vault"):
         client.post("remotes/remote", **remote.registration())
+    # As Debian has it: "localhost" is the IPv6 address first.
+    Path("/etc/hosts").write_text("127.0.0.1 localhost\n::1 localhost\n")
     # A login needs accounts and a session of the system; what counts here is that it gets a terminal.
     stand_in("login", "exec env PS1=ready: sh -i")
     return [LOCAL, "vxq/remotes/east/nodes/node2", "dqz/remotes/vault/nodes/localhost"]
@@ -57,9 +60,9 @@ def websocket(path: str, port: int, ticket: str, user: str = "root@pam"):
 
 
 @asynccontextmanager
-async def terminal(console, path: str):
-    started = console.client().post(f"{path}/termproxy")
-    async with websocket(path, started["port"], started["ticket"]) as connection:
+async def terminal(console, path: str, user: str = "root@pam"):
+    started = console.client(user).post(f"{path}/termproxy")
+    async with websocket(path, started["port"], started["ticket"], user) as connection:
         opened = Terminal(connection)
         if path == LOCAL:
             await connection.send(f"{started['user']}:{started['ticket']}\n")
@@ -112,6 +115,7 @@ def test_shells_take_keys_and_sizes_and_end_from_either_side(console, paths):
             await shell.read_until("43 132")
             await shell.type("exit\n")
             await asyncio.wait_for(shell.websocket.wait_closed(), 10)
+            assert shell.websocket.close_code == 1000
         async with terminal(console, path) as shell:
             pid = await process_of(shell)
             os.kill(pid, 0)
@@ -120,6 +124,40 @@ def test_shells_take_keys_and_sizes_and_end_from_either_side(console, paths):
     for path in paths:
         asyncio.run(use(path))
     wait_for(lambda: not running(console))
+
+
+def test_a_terminal_ends_with_its_users_right(console, client, paths):
+    async def lose(path: str, user: str, change) -> None:
+        client.put("access/acl", **{"auth-id": user, "path": "/", "role": "Administrator"})
+        async with terminal(console, path, user) as shell:
+            await process_of(shell)
+            change(user)
+            await asyncio.wait_for(shell.websocket.wait_closed(), 20)
+
+    async def lose_all() -> None:
+        def withdraw(user):
+            client.put("access/acl", **{"auth-id": user, "path": "/", "role": "Administrator", "delete": True})
+        changes = withdraw, lambda user: client.put(f"access/users/{user}", enable=False), \
+            lambda user: client.delete(f"access/users/{user}")
+        await asyncio.gather(*(lose(path, f"user{i}@pam", change)
+                               for i, (path, change) in enumerate(zip(paths, changes))))
+
+    for i in range(len(paths)):
+        client.post("access/users", userid=f"user{i}@pam")
+    asyncio.run(lose_all())
+
+
+def test_a_terminal_goes_to_nobody_else_who_listens(console, paths):
+    async def use() -> None:
+        started = console.client().post(f"{LOCAL}/termproxy")
+        with socket.create_server(("::1", started["port"]), family=socket.AF_INET6) as thief:
+            thief.setblocking(False)
+            async with websocket(LOCAL, started["port"], started["ticket"]) as connection:
+                await connection.send(f"{started['user']}:{started['ticket']}\n")
+                await Terminal(connection).read_until("ready:")
+            with pytest.raises(BlockingIOError):
+                thief.accept()
+    asyncio.run(use())
 
 
 def test_a_ticket_opens_one_terminal_for_its_user(client, paths):
@@ -153,12 +191,12 @@ async def process_of(shell: Terminal) -> int:
 async def use_up(port: int, ticket: str, user: str) -> None:
     """Those who come without the right ticket are sent away, and the first who has it is the last."""
     for wrong in b"nobody\n", f"{user}:{ticket[:-4]}AAAA\n".encode():
-        reader, writer = await asyncio.open_connection("localhost", port)
+        reader, writer = await asyncio.open_connection("127.0.0.1", port)
         writer.write(wrong)
         assert await asyncio.wait_for(reader.read(), 20) == b""
-    reader, writer = await asyncio.open_connection("localhost", port)
+    reader, writer = await asyncio.open_connection("127.0.0.1", port)
     writer.write(f"{user}:{ticket}\n".encode())
     assert await asyncio.wait_for(reader.readuntil(b"ready:"), 20)
     with pytest.raises(ConnectionRefusedError):
-        await asyncio.open_connection("localhost", port)
+        await asyncio.open_connection("127.0.0.1", port)
     writer.close()

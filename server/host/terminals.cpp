@@ -4,8 +4,11 @@
 #include "auth-api/request_auth.hpp"
 #include "daemon/state.hpp"
 #include "http/websocket.hpp"
+#include "logging/log.hpp"
 
 namespace server {
+
+constexpr auto kTimeBetweenLooks = std::chrono::seconds(10);
 
 identity::Userid terminal_user(const router::RpcEnvironment& env) {
   const identity::Authid caller = access_control::caller_of(env);
@@ -13,18 +16,35 @@ identity::Userid terminal_user(const router::RpcEnvironment& env) {
   return caller.user;
 }
 
-static Async<void> run_until_stop(TerminalRelay relay, std::shared_ptr<http::Stream> connection) {
+// Files that can't be read say nothing against him: perhaps he is mending them in this very terminal.
+static bool may_go_on(const TerminalOwner& owner) {
+  const identity::Authid user{owner.user, {}};
+  try {
+    const auto users = access_control::CachedUserInfo::load();
+    return users->is_active(user) && users->holds(user, owner.path, access_control::kSysConsole);
+  } catch (const std::exception&) {
+    return true;
+  }
+}
+
+static Async<void> wait_for_loss_of_right(TerminalOwner owner) {
+  while (may_go_on(owner)) co_await async::sleep(kTimeBetweenLooks);
+  logging::info("the terminal of '{}' ends with his right to it", owner.user.to_string());
+}
+
+static Async<void> run(TerminalOwner owner, TerminalRelay relay, std::shared_ptr<http::Stream> connection) {
   const daemons::Busy until_its_end;
   auto browser = std::make_shared<http::WebSocket>(std::move(connection), http::WebSocket::Side::server);
-  co_await async::race(relay(std::move(browser)), daemons::stop_latch().wait());
+  co_await async::race(relay(std::move(browser)),
+                       async::race(daemons::stop_latch().wait(), wait_for_loss_of_right(std::move(owner))));
 }
 
 http::Response open_terminal(const http::Request& request, std::string_view ticket, std::string_view binding,
-                             TerminalRelay relay) {
+                             TerminalOwner owner, TerminalRelay relay) {
   auth_api::verify_terminal_ticket(ticket, auth_api::keyring(), binding);
   http::Response response = http::websocket_handshake(request.headers);
-  response.upgrade = [relay = std::move(relay)](std::shared_ptr<http::Stream> connection) {
-    return run_until_stop(relay, std::move(connection));
+  response.upgrade = [owner = std::move(owner), relay = std::move(relay)](std::shared_ptr<http::Stream> connection) {
+    return run(owner, relay, std::move(connection));
   };
   return response;
 }

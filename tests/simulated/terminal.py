@@ -57,6 +57,7 @@ class Terminal:
                     shell, terminal = pty.fork()
                     if shell == 0:
                         os.execlp("sh", "sh")
+                    os.set_inheritable(terminal, False)  # the next shell would keep this one from hanging up
                     asyncio.get_running_loop().add_reader(terminal, forward)
                 while shell and len(typed) >= 3 and len(typed) >= 3 + (size := int.from_bytes(typed[1:3], "big")):
                     kind, message, typed = typed[0], typed[3:3 + size], typed[3 + size:]

@@ -144,9 +144,9 @@ Async<void> relay_to(std::uint16_t port, std::shared_ptr<http::Stream> browser) 
 
 Async<http::Response> open_terminal(http::Request request, OpenTerminal parameters, RpcEnvironment env) {
   const auto port = static_cast<std::uint16_t>(parameters.port);
-  const std::string binding = auth_api::terminal_binding(server::terminal_user(env), kPath, port);
+  const identity::Userid user = server::terminal_user(env);
   co_return server::open_terminal(
-      request, parameters.vncticket, binding,
+      request, parameters.vncticket, auth_api::terminal_binding(user, kPath, port), {user, "system"},
       [port](std::shared_ptr<http::Stream> browser) { return relay_to(port, std::move(browser)); });
 }
 

@@ -122,11 +122,11 @@ Async<void> relay_to(AtNode at, std::shared_ptr<http::Stream> browser) {
 }
 
 Async<http::Response> open_shell(http::Request request, OpenShell parameters, RpcEnvironment env) {
-  const std::string binding = parameters.binding(server::terminal_user(env));
+  const identity::Userid user = server::terminal_user(env);
   const AtNode at = parameters;
-  co_return server::open_terminal(request, parameters.vncticket, binding, [at](std::shared_ptr<http::Stream> browser) {
-    return relay_to(at, std::move(browser));
-  });
+  co_return server::open_terminal(
+      request, parameters.vncticket, at.binding(user), {user, fmt::format("resource/{}/node/{}", at.remote, at.node)},
+      [at](std::shared_ptr<http::Stream> browser) { return relay_to(at, std::move(browser)); });
 }
 
 constexpr ApiMethod kStart = api_method<start_shell>({.description = "Call termproxy and return shell ticket",
