@@ -94,6 +94,7 @@ void install_logger(const char* level_variable, Output output, const char* journ
   bool console = output == Output::kConsole;
   // Never freed: other threads may log until the process has gone.
   installed = new Logger{console ? open_console() : journal_or_console(journal_socket), console};
+  std::atexit([] { installed.load()->sink->finish(std::chrono::seconds(1)); });
   detail::most_verbose = level;
 }
 

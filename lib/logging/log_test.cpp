@@ -94,31 +94,64 @@ TEST(Log, WorkerTasksHaveTheirOwnLog) {
   EXPECT_EQ(log_inside_and_outside(Output::kConsole), "info: inside\nerror: failed\\nbadly\ninfo: outside\n");
 }
 
-TEST(Log, JournalGetsFieldsAndLargeEntriesAsFile) {
-  auto folder = std::filesystem::temp_directory_path() / fmt::format("journal-{}", getpid());
-  std::filesystem::create_directory(folder);
-  sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-  std::strcpy(address.sun_path, (folder / "socket").c_str());
-  int journal = socket(AF_UNIX, SOCK_DGRAM, 0);
-  ASSERT_EQ(bind(journal, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+struct JournalSocket {
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / fmt::format("journal-{}", getpid());
+  const std::string path = folder / "socket";
+  const int socket = ::socket(AF_UNIX, SOCK_DGRAM, 0);
 
-  auto sink = open_journal(address.sun_path);
+  JournalSocket() {
+    std::filesystem::create_directory(folder);
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    path.copy(address.sun_path, path.size());
+    EXPECT_EQ(bind(socket, reinterpret_cast<sockaddr*>(&address), sizeof(address)), 0);
+  }
+  ~JournalSocket() {
+    close(socket);
+    std::filesystem::remove_all(folder);
+  }
+
+  std::string next() const {
+    std::string entry(10'000, 0);
+    entry.resize(recv(socket, entry.data(), entry.size(), 0));
+    return entry;
+  }
+};
+
+TEST(Log, JournalGetsFieldsAndLargeEntriesAsFile) {
+  const JournalSocket journal;
+  auto sink = open_journal(journal.path.c_str());
   sink->write(Level::kWarn, "quorvex_x::y", "two\nlines");
-  std::string entry(1000, 0);
-  entry.resize(recv(journal, entry.data(), entry.size(), 0));
+  const std::string entry = journal.next();
   EXPECT_THAT(entry, StartsWith("PRIORITY=4\nSYSLOG_IDENTIFIER=logging-test\nTARGET=quorvex_x::y\n"));
   EXPECT_THAT(entry, EndsWith(std::string("MESSAGE\n\x09\0\0\0\0\0\0\0two\nlines\n", 26)));
 
   sink->write(Level::kInfo, "x", std::string(4'000'000, 'a'));
   char control[CMSG_SPACE(sizeof(int))];
   msghdr message{.msg_control = control, .msg_controllen = sizeof(control)};
-  ASSERT_EQ(recvmsg(journal, &message, 0), 0);
+  ASSERT_EQ(recvmsg(journal.socket, &message, 0), 0);
   int file;
   std::memcpy(&file, CMSG_DATA(CMSG_FIRSTHDR(&message)), sizeof(file));
   EXPECT_GT(lseek(file, 0, SEEK_END), 4'000'000);
   close(file);
-  close(journal);
-  std::filesystem::remove_all(folder);
+}
+
+TEST(Log, NobodyWaitsForAJournalThatHangs) {
+  const JournalSocket journal;
+  auto sink = open_journal(journal.path.c_str());
+  constexpr int kLines = 5000;
+  for (int i = 0; i < kLines; ++i) sink->write(Level::kInfo, "x", fmt::format("{:01000}", i));
+
+  int arrived = 0, lost = 0;
+  while (lost == 0) {
+    const std::string entry = journal.next();
+    const std::string_view message = std::string_view(entry).substr(entry.find("MESSAGE") + 16);
+    if (message.contains("were lost"))
+      lost = std::atoi(message.data());
+    else
+      EXPECT_EQ(std::atoi(message.data()), arrived++);
+  }
+  EXPECT_GT(arrived, 3000);
+  EXPECT_EQ(arrived + lost, kLines);
 }
 
 TEST(Log, ModulesAreNamedAfterSourceFiles) {

@@ -1,5 +1,6 @@
 // Where log lines end up outside of worker tasks.
 #pragma once
+#include <chrono>
 #include <memory>
 #include <string>
 
@@ -10,7 +11,8 @@ namespace logging {
 class Sink {
  public:
   virtual ~Sink() = default;
-  virtual void write(Level level, const std::string& target, const std::string& message) = 0;
+  virtual void write(Level level, const std::string& target, const std::string& message) = 0;  // never waits
+  virtual void finish(std::chrono::milliseconds) {}  // gives what was written that much time to arrive
 };
 
 std::unique_ptr<Sink> open_journal(const char* socket);  // an Error says why there is none
