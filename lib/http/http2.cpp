@@ -17,6 +17,8 @@ constexpr std::size_t kWriteSize = 64 << 10;  // frames are gathered up to this 
 constexpr auto kBodyPause = 30s;              // for the next piece of a request's body to arrive
 constexpr auto kRestTime = 5s;                // for the rest of a body after the answer
 constexpr auto kNotice = 5s;                  // for the client to send its requests elsewhere
+constexpr auto kStall = 60s;                  // for the client to take something of an answer
+constexpr auto kLastStall = 5s;               // the same at a shutdown
 
 // One request and its answer.
 struct Exchange {
@@ -31,6 +33,8 @@ struct Exchange {
   std::string arrived;  // of the request's body, not yet taken
   bool all_arrived = false, unwanted = false, awaits_leave = false;
 
+  async::Work answering;
+  bool only_reads = false;
   Signal departure;
   std::string piece;  // of the answer's body, not yet sent
   std::size_t sent = 0;
@@ -52,6 +56,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Async<std::string> next_piece(Shared exchange);
   void drop_body(Exchange& exchange);
+  void count_taken(std::size_t size) { taken_ += size; }
 
  private:
   // What nghttp2 calls while it takes in what has arrived. None of it may send.
@@ -64,6 +69,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   Async<void> read_frames();
   Request take_request(const Shared& exchange);
   Async<void> respond(Shared exchange);
+  Async<bool> takes_piece(Exchange& exchange);
   void submit(Exchange& exchange, const Response& response, bool with_body);
   void flush();  // sends what is ready, beside whatever else goes on
   Async<void> write_frames();
@@ -77,6 +83,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::map<std::int32_t, Shared> exchanges_;
   std::vector<Shared> requests_;  // complete heads that nobody answers yet
   std::size_t responding_ = 0;
+  std::uint64_t taken_ = 0;  // bytes of all answers
   bool writing_ = false;
   Clock::time_point last_request_ = Clock::time_point::max();  // once the client knows of the shutdown
   Signal ended_;                                               // one of the coroutines that answer or write
@@ -95,12 +102,13 @@ class RequestBody : public Source {
 };
 
 ssize_t read_piece(nghttp2_session*, std::int32_t, std::uint8_t* room, std::size_t size, std::uint32_t* flags,
-                   nghttp2_data_source* source, void*) {
+                   nghttp2_data_source* source, void* user) {
   auto& exchange = *static_cast<Exchange*>(source->ptr);
   const std::size_t taken = std::min(size, exchange.piece.size() - exchange.sent);
   if (taken == 0 && !exchange.last_piece) return NGHTTP2_ERR_DEFERRED;
   std::copy_n(exchange.piece.data() + exchange.sent, taken, room);
   exchange.sent += taken;
+  static_cast<Connection*>(user)->count_taken(taken);
   if (exchange.sent == exchange.piece.size()) {
     exchange.departure.notify();
     if (exchange.last_piece) *flags |= NGHTTP2_DATA_FLAG_EOF;
@@ -231,6 +239,7 @@ void Connection::close(std::int32_t id) {
   exchange->closed = true;
   exchange->arrival.notify();
   exchange->departure.notify();
+  if (exchange->only_reads) exchange->answering.end();
   nghttp2_session_consume_connection(session_, exchange->arrived.size());
   exchanges_.erase(id);
   if (exchanges_.empty()) socket_->read_idle(shutdown_);
@@ -292,7 +301,7 @@ Async<void> Connection::read_frames() {
     if (nghttp2_session_mem_recv(session_, bytes, arrived.size()) < 0) co_return;
     for (Shared& exchange : std::exchange(requests_, {})) {
       ++responding_;
-      async::spawn(loop_, respond(std::move(exchange)));
+      exchange->answering.start(loop_, respond(exchange));
     }
     flush();
     if (!nghttp2_session_want_read(session_) || !co_await socket_->fill()) co_return;
@@ -308,6 +317,7 @@ Async<void> Connection::respond(Shared exchange) {
     }
   } ending{shared_from_this()};
   Request request = take_request(exchange);
+  exchange->only_reads = only_reads(request);
   const bool to_head = request.method == "HEAD";
   Response response{.status = 400};
   if (is_safe_target(request.target)) {
@@ -325,7 +335,10 @@ Async<void> Connection::respond(Shared exchange) {
   flush();
   while (!exchange->closed) {
     if (exchange->sent < exchange->piece.size()) {
-      co_await exchange->departure.wait();
+      if (co_await takes_piece(*exchange)) continue;
+      nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, NGHTTP2_CANCEL);
+      flush();
+      co_return;
     } else if (!exchange->last_piece) {
       std::uint32_t failure = 0;
       try {
@@ -350,6 +363,20 @@ Async<void> Connection::respond(Shared exchange) {
   if (exchange->closed) co_return;
   nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, NGHTTP2_NO_ERROR);
   flush();
+}
+
+// Waits until the piece has left; false if the client takes none of it. Where it grants this answer a window, others on
+// the connection may come first.
+Async<bool> Connection::takes_piece(Exchange& exchange) {
+  std::uint64_t before = 0;
+  for (auto since = Clock::now(); !exchange.closed && exchange.sent < exchange.piece.size();) {
+    const bool has_window = nghttp2_session_get_stream_remote_window_size(session_, exchange.id) > 0;
+    const std::uint64_t taken = has_window ? taken_ : exchange.sent;
+    if (std::exchange(before, taken) != taken) since = Clock::now();
+    if (Clock::now() - since >= (shutdown_.is_set() ? kLastStall : kStall)) co_return false;
+    co_await exchange.departure.wait(Clock::now() + 1s);
+  }
+  co_return true;
 }
 
 void Connection::submit(Exchange& exchange, const Response& response, bool with_body) {

@@ -1,7 +1,6 @@
 #include "http/records.hpp"
 
-#include <boost/asio/co_spawn.hpp>
-
+#include "async/work.hpp"
 #include "http/signal.hpp"
 
 namespace http {
@@ -35,7 +34,7 @@ Body produced(std::function<Async<void>(Sink)> producer) {
     ~Produced() override {
       if (!pipe_) return;
       pipe_->abandoned = true;
-      pipe_->changed.notify();
+      writing_.end();
     }
 
     Async<std::string> next() override {
@@ -49,7 +48,7 @@ Body produced(std::function<Async<void>(Sink)> producer) {
    private:
     void start(const async::Loop& loop) {
       pipe_ = std::make_shared<Sink::Pipe>(std::move(producer_));
-      asio::co_spawn(loop, pipe_->producer(Sink(pipe_)), [pipe = pipe_](std::exception_ptr error) {
+      writing_.start(loop, pipe_->producer(Sink(pipe_)), [pipe = pipe_](std::exception_ptr error) {
         pipe->error = std::move(error);
         pipe->ended = true;
         pipe->changed.notify();
@@ -58,6 +57,7 @@ Body produced(std::function<Async<void>(Sink)> producer) {
 
     std::function<Async<void>(Sink)> producer_;
     std::shared_ptr<Sink::Pipe> pipe_;
+    async::Work writing_;
   };
   return Body(std::make_unique<Produced>(std::move(producer)));
 }

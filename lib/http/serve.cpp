@@ -185,9 +185,11 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
       return !open || open->peer_has_gone();
     };
     if (!incoming.is_done()) request.body = co_await take_body(exchange);
+    socket->only_reads = only_reads(request);
     Response response = co_await answer(service, std::move(request));
     if (response.status == 101 && response.upgrade) {
       exchange->end();
+      socket->only_reads = false;
       auto upgrade = std::move(response.upgrade);
       co_await send(*socket, response, false, 11, false);
       async::spawn(co_await boost::asio::this_coro::executor,
@@ -200,6 +202,7 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
     last = !can_go_on || !incoming.keep_alive() || shutdown.is_set() ||
            (response.body.streamed() && incoming.version < 11);
     co_await send(*socket, response, to_head, incoming.version, last);
+    socket->only_reads = false;
     exchange->end();
   }
   co_await close_gently(*socket);
@@ -226,6 +229,8 @@ std::string_view date_now() {
   }
   return text;
 }
+
+bool only_reads(const Request& request) { return request.method == "GET" || request.method == "HEAD"; }
 
 Async<Response> answer(const Service& service, Request request) {
   try {

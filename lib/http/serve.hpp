@@ -14,6 +14,9 @@ inline constexpr std::string_view kHttp2Preface = "PRI * HTTP/2.0\r\n\r\nSM\r\n\
 Async<void> serve_http2(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
                         const async::Latch& shutdown);
 
+// Whether a request changes nothing, so that it may end with its client.
+bool only_reads(const Request& request);
+
 // The service's answer, or a bare 500 in place of its error.
 Async<Response> answer(const Service& service, Request request);
 

@@ -181,24 +181,25 @@ Async<bool> start_tls(const Server& server, Socket& socket) {
   co_return true;
 }
 
-Async<void> serve_connection(Shared server, Accepted accepted, std::shared_ptr<void> place) {
+// An error means that the client went away, was too slow or didn't speak HTTP: nothing that anybody here could mend.
+Async<void> serve_requests(Shared server, std::shared_ptr<Socket> socket, SocketAddress peer, bool redirected) {
   static const Service redirect = redirect_to_https;
+  co_await serve(std::move(socket), std::move(peer), redirected ? redirect : server->service, server->shutdown);
+}
+
+Async<void> open_connection(Shared server, Accepted accepted, std::shared_ptr<void> place) {
   const auto socket = std::make_shared<Socket>(std::move(accepted.handle));
   auto pending = std::move(place);
-  const Service* service = &server->service;
+  bool redirected = false;
   try {
-    if (server->tls && !co_await start_tls(*server, *socket)) service = &redirect;
+    redirected = server->tls && !co_await start_tls(*server, *socket);
   } catch (const std::exception& error) {
     if (server->settings.debug || !dynamic_cast<const HandshakeError*>(&error))
       logging::error("[{}] {}", accepted.peer.text(), error.what());
     co_return;
   }
   pending.reset();
-  try {
-    co_await serve(socket, accepted.peer, *service, server->shutdown);
-  } catch (const std::exception&) {
-    // The client went away, was too slow or didn't speak HTTP: nothing that anybody here could mend.
-  }
+  socket->serving.start(co_await asio::this_coro::executor, serve_requests(server, socket, accepted.peer, redirected));
 }
 
 Async<void> wait_for_connection(asio::posix::stream_descriptor& listening) {
@@ -224,7 +225,7 @@ Async<void> accept_connections(int listener, Shared server) {
         const std::size_t most_pending = std::min(settings.pending_limit - 1, descriptors / 4);
         auto place = Pending::take_place(pending, *accepted, most_pending);
         const async::Loop loop = accepted->handle.get_executor();
-        async::spawn(loop, serve_connection(server, std::move(*accepted), std::move(place)));
+        async::spawn(loop, open_connection(server, std::move(*accepted), std::move(place)));
       }
     } catch (const std::exception& error) {
       logging::error("couldn't set up TCP socket: {}", error.what());

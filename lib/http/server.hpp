@@ -11,7 +11,7 @@
 namespace http {
 
 // Answers one request. It is called on the loop of the connection, many times at once, and what it throws becomes a
-// bare 500. It runs to its end even when the client has gone.
+// bare 500. When the client has gone, GET and HEAD are cancelled; all others run to their end.
 using Service = std::function<Async<Response>(Request)>;
 
 struct AcceptorSettings {

@@ -102,8 +102,21 @@ Async<void> echo_lines(std::shared_ptr<Stream> stream) {
     co_await stream->write("<" + data + ">");
 }
 
+std::atomic<int> given_up = 0;
+
+// What a client asks for and doesn't wait for.
+Async<void> work_for_long() {
+  struct Running {
+    bool ends = false;
+    ~Running() { given_up += !ends; }
+  } running;
+  co_await async::sleep(3s);
+  running.ends = true;
+}
+
 Async<Response> respond(Request request) {
   const auto path = request.path();
+  if (path == "/long") co_await work_for_long();
   if (path == "/body") {
     auto body = co_await request.body.read_all(1 << 20);
     co_return Response{.body = body ? request.method + ":" + *body : "too large"};
@@ -228,12 +241,32 @@ TEST_F(ServerTest, HandsTheConnectionOver) {
   EXPECT_EQ(client.send("late").read_to(">"), "<late>");
 }
 
+const std::string kHttp2Start = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + std::string("\0\0\0\4\0\0\0\0\0", 9);
+
+TEST_F(ServerTest, OnlyReadingEndsWithItsClient) {
+  start();
+  given_up = 0;
+  Client(port_).send("GET /long HTTP/1.1\r\nHost: h\r\n\r\n");
+  Client(port_).send("POST /long HTTP/1.1\r\nHost: h\r\nContent-Length: 0\r\n\r\n");
+  Client http2(port_);
+  http2.send(kHttp2Start + std::string("\0\0\xC\1\5\0\0\0\1\x82\x86\1\1h\4\5/long", 21));
+  http2.send(std::string("\0\0\xC\1\5\0\0\0\3\x83\x86\1\1h\4\5/long", 21));
+  http2.read_to(std::string("\0\0\0\4\1", 5));  // it has taken the settings, and what came with them
+  for (const char stream : {'\1', '\3'})
+    http2.send(std::string("\0\0\4\3\0\0\0\0", 8) + stream + std::string("\0\0\0\x8", 4));
+  std::this_thread::sleep_for(2500ms);
+  EXPECT_EQ(given_up, 2);
+  std::this_thread::sleep_for(1500ms);
+  EXPECT_EQ(given_up, 2);
+}
+
 TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   start();
-  Client idle(port_), busy(port_), silent(port_), fresh(port_), http2(port_), stubborn(port_);
-  const std::string empty_settings("\0\0\0\4\0\0\0\0\0", 9);
-  for (Client* client : {&http2, &stubborn}) client->send("PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + empty_settings);
-  const auto get_root = [](char stream) { return std::string("\0\0\3\1\5\0\0\0", 8) + stream + "\x82\x86\x84"; };
+  Client idle(port_), busy(port_), silent(port_), fresh(port_), http2(port_), stubborn(port_), paused(port_);
+  for (Client* client : {&http2, &stubborn, &paused}) client->send(kHttp2Start);
+  const auto get_root = [](char stream) { return std::string("\0\0\6\1\5\0\0\0", 8) + stream + "\x82\x86\x84\1\1h"; };
+  const std::string no_window("\0\0\6\4\0\0\0\0\0\0\4\0\0\0\0", 15);
+  paused.send(no_window + get_root(1));
   idle.send("GET /1 HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/1");
   busy.send("GET /slow HTTP/1.1\r\nHost: h\r\n\r\n");
   std::this_thread::sleep_for(100ms);
@@ -250,7 +283,11 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   const std::string_view go_away("\0\0\x8\7\0\0\0\0\0", 9);
   EXPECT_THAT(http2.read_all(), HasSubstr(go_away));
 
-  // Who goes on sending over HTTP/2 has five seconds for it.
+  // Who takes nothing of his answer has five seconds for it.
+  const std::string cancelled("\0\0\4\3\0\0\0\0\1\0\0\0\x8", 13);
+  EXPECT_THAT(paused.read_to(cancelled), EndsWith(cancelled));
+
+  // And so has who goes on sending over HTTP/2.
   stubborn.send(get_root(3));
   std::this_thread::sleep_for(3s);
   stubborn.send(get_root(5) + get_root(7));

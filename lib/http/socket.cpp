@@ -281,6 +281,7 @@ void Socket::check(Clock::time_point now) {
     closing_ = nullptr;
   }
   if (now >= read_end_ || is_stalled(now)) give_up();
+  if (only_reads && peer_has_gone()) serving.end();
 }
 
 void Socket::give_up() {

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <openssl/ssl.h>
 
+#include "async/work.hpp"
 #include "http/message.hpp"
 #include "http/tls_client.hpp"
 
@@ -58,6 +59,11 @@ class Socket final : public Stream, Watched {
   static void end_longest_idle(const async::Loop& loop);
 
   bool peer_has_gone();  // or will at least send nothing more
+
+  // What a server does for the peer. While that only reads, it ends when the peer has gone.
+  async::Work serving;
+  bool only_reads = false;
+
   void close();
   void break_off();  // ends the connection so that the peer can't take what it got for complete
 

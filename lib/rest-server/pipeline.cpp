@@ -109,6 +109,7 @@ Async<Caller> require_caller(const ApiConfig& config, const http::Request& reque
   } catch (const std::exception& error) {
     refusal = error.what();
   }
+  if (!!(co_await boost::asio::this_coro::cancellation_state).cancelled()) throw Error("the client has gone");
   const auto end = Clock::now() + kAuthenticationPause;
   env.log_auth_failure({}, refusal);
   co_await async::sleep(end - Clock::now());

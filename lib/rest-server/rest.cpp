@@ -32,6 +32,8 @@ std::string_view time_now() {
   return text;
 }
 
+constexpr int kClientGone = 499;  // in the access log only
+
 struct LogEntry {
   std::string method, target, agent;
   http::SocketAddress client;
@@ -53,7 +55,7 @@ std::string without_passwords(std::string_view target) {
 
 void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Response& response) {
   if (response.logged) return;
-  if (response.status < 100 || response.status > 299) {
+  if (response.status != kClientGone && (response.status < 100 || response.status > 299)) {
     std::string_view reason = http::reason_phrase(response.status);
     logging::error("{} {}: {} {}: [client {}] {:.3072}", entry.method, entry.target, response.status,
                    reason.empty() ? "unknown reason" : reason, entry.client.text(),
@@ -81,6 +83,9 @@ Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Requ
     response.headers.set(
         "Set-Cookie",
         config->auth_cookie_name + "=; Expires=Thu, 01 Jan 1970 00:00:00 GMT; Secure; SameSite=Lax; HttpOnly; Path=/;");
+  // Whatever went wrong because a request was given up, nobody need know.
+  if (response.status >= 400 && !!(co_await boost::asio::this_coro::cancellation_state).cancelled())
+    response.status = kClientGone;
   log_answer(*config, entry, response);
   co_return response;
 }
