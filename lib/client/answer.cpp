@@ -37,12 +37,20 @@ struct RawApiResponse {
   std::optional<bool> success;
   Data data;
   std::map<std::string, std::string> errors;
+
+  static constexpr auto fields() {
+    return Fields{field<&RawApiResponse::status>(), field<&RawApiResponse::message>(),
+                  field<&RawApiResponse::success>(), field<&RawApiResponse::data>().defaulted(),
+                  field<&RawApiResponse::errors>().defaulted()};
+  }
+};
+
+// With what it holds besides, for the few who ask for that.
+struct WholeApiResponse : RawApiResponse {
   OtherMembers others;
 
   static constexpr auto fields() {
-    return Fields{field<&RawApiResponse::status>().lenient(),   field<&RawApiResponse::message>(),
-                  field<&RawApiResponse::success>().lenient(),  field<&RawApiResponse::data>().defaulted(),
-                  field<&RawApiResponse::errors>().defaulted(), schema::others<&RawApiResponse::others>()};
+    return Fields{RawApiResponse::fields(), schema::others<&WholeApiResponse::others>()};
   }
 };
 
@@ -50,20 +58,31 @@ struct RawApiResponse {
   throw ClientError(ClientError::BadApi, fmt::format("api returned unexpected data - {}", reason));
 }
 
+template <class Response>
+void read_into(Response& response, const CollectedResponse& answer) {
+  json::TextReader in(answer.body);
+  in.foreign = true;
+  in.memory = answer.memory.get();
+  const json::Token token = in.take();
+  if (token.kind != json::Token::object) in.refuse_type(token, "struct RawApiResponse");
+  schema::ValueCodec<Response>::read(in, token, response);
+  in.finish();
+}
+
 RawApiResponse read_envelope(const CollectedResponse& answer, detail::Target target, std::string_view failure) {
-  RawApiResponse response{.data = {target}};
+  WholeApiResponse response{{.data = {target}}, {}};
   try {
-    json::TextReader in(answer.body);
-    in.foreign = true;
-    const json::Token token = in.take();
-    if (token.kind != json::Token::object) in.refuse_type(token, "struct RawApiResponse");
-    schema::ValueCodec<RawApiResponse>::read(in, token, response);
-    in.finish();
+    if (target.attributes) {
+      read_into(response, answer);
+      *target.attributes = std::move(response.others);
+    } else {
+      read_into<RawApiResponse>(response, answer);
+    }
   } catch (const Error& error) {
     logging::info("unexpected answer of {}: {:.500}", answer.url, error.message());
     throw ClientError::with_cause(ClientError::BadApi, fmt::format("api returned unexpected data - {}", failure));
   }
-  return response;
+  return std::move(response);
 }
 
 void check_success(const RawApiResponse& response) {
@@ -84,7 +103,7 @@ void check_content_type(const std::optional<std::string>& type) {
 
 void detail::decode(const CollectedResponse& response, Target target) {
   check_content_type(response.content_type);
-  RawApiResponse envelope = read_envelope(response, target, "failed to parse api response");
+  const RawApiResponse envelope = read_envelope(response, target, "failed to parse api response");
   check_success(envelope);
   if (!envelope.data.given) {
     const JsonValue null;
@@ -95,7 +114,6 @@ void detail::decode(const CollectedResponse& response, Target target) {
       refuse("api returned no data");
     }
   }
-  if (target.attributes) *target.attributes = std::move(envelope.others);
 }
 
 void decode_empty_api_response(const CollectedResponse& response) {

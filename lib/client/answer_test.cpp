@@ -4,6 +4,7 @@
 
 #include "client/call.hpp"
 #include "client/client_error.hpp"
+#include "text/testing.hpp"
 
 using namespace schema;
 
@@ -66,6 +67,32 @@ TEST(Answer, GivesTheDataOrSaysWhyNot) {
   EXPECT_EQ(decode<Guest>(R"({"success":0,"status":"503","message":"busy","errors":{"vmid":"invalid"}})"),
             "api error (status = 503: busy\nvmid: invalid)");
   EXPECT_EQ(decode<Guest>(R"({"status":1000,"message":""})"), "api error (status = 400: )");
+}
+
+TEST(Answer, MayTakeOnlySoMuchMemory) {
+  std::string list = "[{}";
+  for (int i = 0; i < 100'000; ++i) list += ",{}";
+  const auto read = [&](auto value, std::string_view member) {
+    const CollectedResponse answer{.content_type = "application/json",
+                                   .body = fmt::format(R"({{"success":1,"{}":{}]}})", member, list)};
+    answer.memory->use(255 << 20);
+    return outcome([&] { detail::decode(answer, detail::target_of(value)); });
+  };
+  const std::string refused = "api returned unexpected data - failed to parse api response";
+  EXPECT_EQ(read(JsonValue(), "data"), refused);
+  EXPECT_EQ(read(std::vector<std::map<std::string, std::string>>(), "data"), refused);
+  EXPECT_EQ(read(DecodedApiResponse<JsonValue>(), "total"), refused);
+  EXPECT_EQ(read(JsonValue(), "total"), "no error");  // nobody asked for it
+}
+
+TEST(AnswerMemory, IsTakenFromTheLargest) {
+  AnswerMemory small, large, largest;
+  large.use(200 << 20);
+  largest.use(240 << 20);
+  small.use(100 << 20);
+  EXPECT_THROW(largest.use(1 << 20), ClientError);
+  large.use(40 << 20);
+  EXPECT_THROW(large.use(20 << 20), Error);  // more than any answer may take
 }
 
 TEST(Answer, HoldsWholeNumbersHoweverTheyAreWritten) {

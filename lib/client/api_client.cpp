@@ -21,6 +21,7 @@ std::string url_of(const RemoteKind& kind, const std::string& host) {
 // Inside a catch block.
 ClientError transport_error() {
   const auto error = std::current_exception();
+  if (const auto* known = find_error<ClientError>(error)) return *known;
   if (find_error<async::TimedOut>(error))
     return ClientError::with_cause(ClientError::TimedOut, "failed to perform API request: timed out");
   if (find_error<http::TlsError>(error))
@@ -112,7 +113,7 @@ Async<CollectedResponse> ApiClient::collect(http::Request request) {
     if (!type) throw ClientError(ClientError::BadApi, "bad Content-Type header");
     collected.content_type = *type;
   }
-  auto body = co_await read_body(std::move(response.body), kMostAnswer);
+  auto body = co_await read_body(AnswerMemory::count(std::move(response.body), collected.memory), kMostAnswer);
   if (!body) throw ClientError(ClientError::BadApi, "api returned unexpected data - the answer is longer than 256 MiB");
   collected.body = std::move(*body);
   co_return collected;

@@ -2,7 +2,7 @@
 #pragma once
 #include <optional>
 
-#include "async/async.hpp"
+#include "client/answer_memory.hpp"
 
 namespace client {
 
@@ -15,6 +15,7 @@ struct CollectedResponse {
   std::string body;
   std::string url = {};                   // that answered, without its query
   std::vector<std::string> cookies = {};  // that it set, as "name=value"
+  std::shared_ptr<AnswerMemory> memory = std::make_shared<AnswerMemory>();
 };
 
 class ApiRequester {

@@ -287,34 +287,28 @@ JsonValue scalar_value(const Token& token) {
   }
 }
 
-// Refuses a value that goes on when less than `end` of the text is left.
-static JsonValue read_tree(Reader& in, const Token& token, std::size_t end) {
-  if (in.rest() < end) throw in.error("a value of any form is longer than 16 MiB");
+JsonValue read_value(Reader& in, const Token& token) {
+  in.use_memory(2 * sizeof(JsonValue) + token.text.size());
+  if (token.kind != Token::array && token.kind != Token::object) return scalar_value(token);
+  in.use_memory(Memory::kPiece);
   if (token.kind == Token::array) {
     JsonValue list = JsonValue::array();
-    while (in.next_element()) list.push_back(read_tree(in, in.take(), end));
+    while (in.next_element()) list.push_back(read_value(in, in.take()));
     return list;
   }
-  if (token.kind == Token::object) {
-    JsonValue object = JsonValue::object();
-    std::string_view next;
-    while (in.next_member(next)) {
-      std::string name(next);
-      object[std::move(name)] = read_tree(in, in.take(), end);
-    }
-    return object;
+  JsonValue object = JsonValue::object();
+  std::string_view next;
+  while (in.next_member(next)) {
+    in.use_memory(Memory::kPiece + next.size());
+    std::string name(next);
+    object[std::move(name)] = read_value(in, in.take());
   }
-  return scalar_value(token);
-}
-
-JsonValue read_value(Reader& in, const Token& token) {
-  constexpr std::size_t kLongest = 16 << 20;  // in memory it is twenty times as long
-  return read_tree(in, token, in.rest() - std::min(in.rest(), kLongest));
+  return object;
 }
 
 JsonValue parse(std::string_view text) {
   TextReader reader(text);
-  JsonValue value = read_tree(reader, reader.take(), 0);
+  JsonValue value = read_value(reader, reader.take());
   reader.finish();
   return value;
 }

@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "json/memory.hpp"
 #include "json/value.hpp"
 #include "text/error.hpp"
 
@@ -52,8 +53,14 @@ class Reader {
   std::string_view member;
   // Whether all texts were checked by their schemas before: structured ones are then read without a second check.
   bool verified = false;
+  // Where what is built of the text is counted, if anywhere.
+  Memory* memory = nullptr;
 
   virtual ~Reader() = default;
+
+  void use_memory(std::size_t bytes) {
+    if (memory) memory->use(bytes);
+  }
 
   // Takes the next scalar, or enters the next array or object.
   virtual Token take() = 0;

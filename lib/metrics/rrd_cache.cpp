@@ -18,7 +18,8 @@ namespace metrics {
 namespace {
 
 constexpr std::size_t kFilesPerSync = 4096;
-constexpr std::size_t kLoggedFailures = 10;  // of one pass; a full disk would fail them all
+constexpr std::size_t kMostSeries = 100'000;  // of one remote: ten thousand guests have as many
+constexpr std::size_t kLoggedFailures = 10;   // of one pass; a full disk would fail them all
 
 double seconds_since(std::chrono::steady_clock::time_point start) {
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
@@ -148,12 +149,24 @@ RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType t
   if (const auto database = load(name)) {
     series.source = database->source;
   } else {
+    count_new_series(path);
     if (const std::size_t end = path.rfind('/'); end != path.npos)
       sys::create_path(directory_ / path.substr(0, end), directories_, directories_);
     series.source.dst = type;
     series.changed = true;
   }
   return series_.emplace(name, std::move(series)).first->second;
+}
+
+// Remotes name their series, which are kept for good.
+void RrdCache::count_new_series(std::string_view path) {
+  const std::string owner(path.substr(0, path.find('/', path.find('/') + 1)));
+  const auto [count, is_first] = counts_.try_emplace(owner);
+  if (is_first && is_directory(directory_ / owner))
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
+      count->second += entry.is_regular_file();
+  if (count->second >= kMostSeries) throw Error("{} has {} series already", owner, kMostSeries);
+  ++count->second;
 }
 
 void RrdCache::update_rrd_value(std::string_view path, double time, double value, DataSourceType type) {

@@ -26,7 +26,7 @@ class RrdCache {
   void close();
 
   // Values that are not newer than the last one of their series, and those that can't follow it, are dropped without an
-  // error.
+  // error. The first two parts of the path name the owner of the series, who may have 100,000.
   void update_rrd_value(std::string_view path, double time, double value, DataSourceType type);
 
   // Nothing where there is no such series.
@@ -50,6 +50,7 @@ class RrdCache {
 
   std::optional<Database> load(const std::string& path) const;
   Series& find_or_load(std::string_view path, DataSourceType type);
+  void count_new_series(std::string_view path);
   std::size_t replay(const Journal& journal);
   void write_file(Write& write);
   void write_files(std::vector<Write>& writes);
@@ -58,9 +59,10 @@ class RrdCache {
   const sys::CreateOptions files_, directories_;
   sys::Fd directory_file_;  // locked by the process that writes
 
-  mutable std::mutex mutex_;  // of the next two; never held while files are written back
+  mutable std::mutex mutex_;  // of the next three; never held while files are written back
   std::optional<Journal> journal_;
   std::unordered_map<std::string, Series, text::Hash, std::equal_to<>> series_;
+  std::unordered_map<std::string, std::size_t> counts_;  // of the series of each owner that got new ones
 
   std::mutex write_back_mutex_;  // held by whoever works on all files
   std::atomic<bool> closing_ = false;

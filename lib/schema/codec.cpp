@@ -118,13 +118,16 @@ void read_number(Reader& in, const Token& token, double& value) {
 
 }  // namespace
 
-std::size_t room_for_more(std::size_t size, std::size_t element_size, std::size_t text_read, std::size_t text_left) {
+std::size_t room_for_more(Reader& in, std::size_t size, std::size_t element_size, std::size_t text) {
   constexpr std::size_t kTelling = 64, kMostBytes = 16 << 20;  // what follows may be something else entirely
-  constexpr std::size_t kLongest = 256 << 20;                  // of small elements a short text makes a huge list
-  if (size >= kLongest / element_size) throw Error("a list takes more than 256 MiB of memory");
-  if (size < kTelling || text_read == 0) return 4 * size;
-  const std::size_t expected = size + size * text_left / text_read * 17 / 16 + 1;
-  return std::min({expected, std::max(4 * size, kMostBytes / element_size), kLongest / element_size});
+  const std::size_t text_left = in.rest(), text_read = text - text_left;
+  std::size_t room = std::max<std::size_t>(4 * size, 1);
+  if (size >= kTelling && text_read > 0) {
+    const std::size_t expected = size + size * text_left / text_read * 17 / 16 + 1;
+    room = std::min(expected, std::max(room, kMostBytes / element_size));
+  }
+  in.use_memory((room - size) * element_size);
+  return room;
 }
 
 template <class T>
@@ -142,6 +145,7 @@ void ValueCodec<T>::read(Reader& in, const Token& token, T& value) {
       if (in.foreign) throw in.error("invalid type, expected a string");
       in.refuse_type(token, "a string");
     }
+    in.use_memory(token.text.size());
     value = token.text;
   } else {
     value = json::read_value(in, token);

@@ -126,9 +126,9 @@ struct ValueCodec<std::optional<T>> {
   }
 };
 
-// How many elements a full list should have room for: about as many as the text goes on with. Moving large records, and
-// room that nobody uses, cost more than reading them.
-std::size_t room_for_more(std::size_t size, std::size_t element_size, std::size_t text_read, std::size_t text_left);
+// How many elements a full list should have room for: about as many as the text goes on with, of which `text` bytes
+// were left when the list began. Moving large records, and room that nobody uses, cost more than reading them.
+std::size_t room_for_more(json::Reader& in, std::size_t size, std::size_t element_size, std::size_t text);
 
 // Adds an empty element. A record is made member by member, not cleared as a whole before.
 template <class T>
@@ -152,8 +152,7 @@ struct ValueCodec<std::vector<T>> {
     list.clear();
     const std::size_t text = in.rest();
     while (in.next_element()) {
-      if (list.size() == list.capacity())
-        list.reserve(room_for_more(list.size(), sizeof(T), text - in.rest(), in.rest()));
+      if (list.size() == list.capacity()) list.reserve(room_for_more(in, list.size(), sizeof(T), text));
       ValueCodec<T>::read(in, in.take(), append(list));
     }
   }
@@ -216,6 +215,7 @@ struct ValueCodec<std::map<std::string, T>> {
     map.clear();
     std::string_view next;
     while (in.next_member(next)) {
+      in.use_memory(json::Memory::kPiece + next.size() + sizeof(T));
       T& value = map.insert_or_assign(std::string(next), T{}).first->second;
       ValueCodec<T>::read(in, in.take(), value);
     }
@@ -285,7 +285,9 @@ struct ValueCodec<T> {
 template <class T>
 T read_json(std::string_view text, bool foreign = false) {
   T value{};
+  json::Memory memory;
   json::TextReader in(text);
+  in.memory = &memory;
   in.foreign = foreign;
   ValueCodec<T>::read(in, in.take(), value);
   in.finish();

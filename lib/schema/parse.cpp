@@ -226,6 +226,7 @@ json::Token PropertyReader::take() {
   }
   if (const auto* list = schema_->as<ArraySchema>(); list && !list_) {
     list_ = list;
+    use_memory(text_.size() / 2 * sizeof(pieces_[0]));  // for as many as there may be
     pieces_ = split_list(text_);
     next_piece_ = 0;
     return json::Token::start(json::Token::array);

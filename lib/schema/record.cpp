@@ -35,6 +35,7 @@ bool read_family_member(Reader& in, const Record& record, std::string_view name,
     if (field.role != Role::family || field.name != numbered->prefix || numbered->index >= field.family_size) continue;
     Token token = in.take();
     if (token.kind != Token::string) in.refuse_type(token, "a string");
+    in.use_memory(token.text.size());
     auto& elements = *static_cast<IndexedTexts*>(field.member(object));
     if (!elements.emplace(numbered->index, token.text).second)
       throw in.error(fmt::format("multiple '{}{}' elements", field.name, numbered->index));
@@ -47,6 +48,7 @@ void read_unknown_member(Reader& in, const Record& record, std::string_view name
   if (read_family_member(in, record, name, object)) return;
   for (const Field& field : record.fields)
     if (field.role == Role::others) {
+      in.use_memory(json::Memory::kPiece + name.size());
       std::string key(name);
       (*static_cast<OtherMembers*>(field.member(object)))[std::move(key)] = json::read_value(in, in.take());
       return;

@@ -32,6 +32,7 @@ struct ValueCodec<PropertyString<T>> {
       in.refuse_type(token, inner_schema->as<ArraySchema>() ? "a string" : "a property string");
     PropertyReader inner(inner_schema, token.text);
     inner.verified = in.verified;
+    inner.memory = in.memory;
     try {
       ValueCodec<T>::read(inner, inner.take(), value);
     } catch (const Error& error) {

@@ -42,6 +42,7 @@ constexpr std::int64_t kInterval = 600, kFresh = 10;  // seconds
 constexpr std::int64_t kMostAhead = 600;              // how far a remote's clock may be before ours
 constexpr std::size_t kFetchesAtOnce = 20, kLargeFetchesAtOnce = 2;
 constexpr std::size_t kLargeBatch = 500'000;  // values
+constexpr std::int64_t kLongGap = 3600;       // seconds
 
 struct State {
   std::map<std::string, RemoteStatus> remote_status;
@@ -242,15 +243,19 @@ Async<void> collect(Remote remote, std::int64_t start) {
   co_await ended.wait();
 }
 
+// As the last batch tells. Where there was none, it is the time that has to be made up for, unless the remote failed.
+bool expects_large_batch(const std::string& remote, std::int64_t now) {
+  const RemoteStatus status = status_of(remote);
+  const std::lock_guard lock(collection->mutex);
+  const auto known = collection->sizes.find(remote);
+  if (known != collection->sizes.end()) return known->second > kLargeBatch;
+  return !status.error && now - status.most_recent_datapoint > kLongGap;
+}
+
 // In a round of many, memory bounds how many run at once.
 Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore all, async::Semaphore large) {
-  std::size_t size = 0;
-  {
-    const std::lock_guard lock(collection->mutex);
-    if (const auto known = collection->sizes.find(remote.id); known != collection->sizes.end()) size = known->second;
-  }
   async::Semaphore::Permit large_permit;
-  if (size > kLargeBatch) large_permit = co_await large.acquire();
+  if (expects_large_batch(remote.id, start)) large_permit = co_await large.acquire();
   const auto permit = co_await all.acquire();
   co_await collect(std::move(remote), start);
 }

@@ -24,6 +24,15 @@ std::string show(const CephClustersConfig& known) {
   return text;
 }
 
+TEST(Ceph, RemotesAddOnlySoManyMembers) {
+  std::vector<std::string> invented;
+  for (int i = 0; i < 1000; ++i) invented.push_back(fmt::format("n{}", i));
+  CephClustersConfig known;
+  for (const char* cluster : {"fsid-aaaa", "fsid-bbbb"})
+    merge_detected_ceph_clusters(known, {{"r1", found, cluster, invented}, {"r2", found, cluster, {"x"}}});
+  EXPECT_EQ(known.members.size(), 102);
+}
+
 TEST(Ceph, ClustersFollowWhatRemotesReport) {
   const std::string a = "fsid-aaaa", b = "fsid-bbbb";
   struct Pass {

@@ -79,6 +79,13 @@ void add_member(CephClustersConfig& known, const CephProbe& probe, const std::st
       .id = id, .cluster = probe.fsid, .kind = CephMemberKind::vxq, .remote = probe.remote, .node = node};
 }
 
+// How many members a remote may still add. They are kept for good, and real clusters have a handful.
+std::size_t room_for_members(const CephClustersConfig& known, const std::string& remote) {
+  constexpr std::ptrdiff_t kMost = 100;
+  const auto is_own = [&](const auto& member) { return member.second.remote == remote; };
+  return static_cast<std::size_t>(std::max<std::ptrdiff_t>(0, kMost - std::ranges::count_if(known.members, is_own)));
+}
+
 }  // namespace
 
 void merge_detected_ceph_clusters(CephClustersConfig& known, const std::vector<CephProbe>& probes) {
@@ -88,7 +95,10 @@ void merge_detected_ceph_clusters(CephClustersConfig& known, const std::vector<C
     if (cluster.forgotten) continue;
     cluster.state = CephClusterState::detected;
     cluster.last_seen_missing.reset();
-    for (const std::string& node : probe.quorum_nodes) add_member(known, probe, node);
+    const std::size_t room = room_for_members(known, probe.remote);
+    if (probe.quorum_nodes.size() > room)
+      logging::warn("remote {} reports more members of ceph clusters than any has: only some are kept", probe.remote);
+    for (const std::string& node : probe.quorum_nodes | std::views::take(room)) add_member(known, probe, node);
   }
 }
 

@@ -1,0 +1,28 @@
+// The memory of one answer: its text, and what is read of it. All answers that are under way share 512 MiB, so that a
+// few remotes can't take it from the others; when it is used up, the largest answer gives way.
+#pragma once
+#include "http/message.hpp"
+#include "json/memory.hpp"
+
+namespace client {
+
+class AnswerMemory final : public json::Memory {
+ public:
+  AnswerMemory() = default;
+  AnswerMemory(const AnswerMemory&) = delete;
+  ~AnswerMemory() override;
+
+  // The same text, counted while it comes. A long one ends with a ClientError as soon as it has to give way.
+  static http::Body count(http::Body text, std::shared_ptr<AnswerMemory> memory);
+
+ private:
+  class Text;
+
+  void take(std::size_t bytes) override;
+  void give_back();
+
+  std::size_t size_ = 0;
+  async::Latch gave_way_;
+};
+
+}  // namespace client
