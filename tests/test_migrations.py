@@ -6,7 +6,7 @@ from urllib.parse import quote
 
 import pytest
 
-from tests.console import CONFIG
+from tests.console import CONFIG, STATE
 from tests.simulated import Answer, act_then_hang
 
 TO_WEST = {"target": "west", "target-storage": ["local:fast"], "target-bridge": ["vmbr0:vmbr1"]}
@@ -124,12 +124,15 @@ def test_the_secret_of_the_target_is_never_shown(console, client, east):
 def test_no_task_shows_the_secret_of_the_target(console, client, east):
     upid = client.post("vxq/remotes/east/qemu/100/remote-migrate", **TO_WEST)
     task, endpoint = east.tasks[-1], sent(east, "* POST */remote_migrate")["target-endpoint"]
-    task.log.append(f"connecting to {endpoint}")
+    secret = endpoint.partition("=root@pam!fleet=")[2].partition(",")[0]
+    task.log += [f"connecting to {endpoint}", f"by {secret}."]
     task.end(f"can't reach {endpoint}")
     path = f"vxq/remotes/east/tasks/{quote(upid, safe='')}"
     shown = [status(client, upid)["exitstatus"], client.get(f"{path}/log")[1]["t"],
              client.get("vxq/remotes/east/tasks", node=task.node)[0]["status"]]
     assert all(endpoint.partition("=root@pam")[0] in text and "=***" in text for text in shown), shown
+    assert client.get(f"{path}/log")[2]["t"] == "by ***."
+    assert secret not in (STATE / "told-secrets.json").read_text()
 
 
 def test_a_lost_answer_starts_no_second_migration(console, east):

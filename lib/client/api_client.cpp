@@ -81,11 +81,21 @@ http::Headers token_authentication(const RemoteKind& kind, std::string_view toke
 }
 
 ApiClient::ApiClient(const RemoteKind& kind, NodeAddress node, http::Headers authentication,
-                     std::chrono::milliseconds time_limit)
+                     std::chrono::milliseconds time_limit, Told told)
     : http_({.tls = {.fingerprint = std::move(node.fingerprint)}}),
       url_(url_of(kind, node.host)),
       authentication_(std::move(authentication)),
-      time_limit_(time_limit) {}
+      time_limit_(time_limit),
+      told_(std::move(told)) {}
+
+// Whatever the node says passes here first: its answers, and what becomes an error.
+Async<std::string> ApiClient::without_secrets(std::string text) const {
+  const auto told = told_ ? told_() : nullptr;
+  if (!told) co_return text;
+  if (text.size() < kLongAnswer) co_return hide_secrets(std::move(text), *told);
+  co_return co_await async::computing(
+      [told, text = std::move(text)]() mutable { return hide_secrets(std::move(text), *told); });
+}
 
 Async<http::Response> ApiClient::send(http::Request request) {
   std::optional<http::Response> response;
@@ -95,10 +105,11 @@ Async<http::Response> ApiClient::send(http::Request request) {
     throw transport_error();
   }
   if (response->status == 401) throw ClientError(ClientError::Unauthorized, "unauthorized");
-  if (response->status < 200 || response->status > 299)
-    throw ClientError::api(
-        response->status,
-        explanation(response->status, (co_await read_body(std::move(response->body), kMostExplanation)).value_or("")));
+  if (response->status < 200 || response->status > 299) {
+    auto body = co_await read_body(std::move(response->body), kMostExplanation);
+    throw ClientError::api(response->status,
+                           explanation(response->status, co_await without_secrets(std::move(body).value_or(""))));
+  }
   co_return std::move(*response);
 }
 
@@ -111,11 +122,11 @@ Async<CollectedResponse> ApiClient::collect(http::Request request) {
   if (response.headers.find("Content-Type")) {
     const std::string* type = response.headers.text("Content-Type");
     if (!type) throw ClientError(ClientError::BadApi, "bad Content-Type header");
-    collected.content_type = *type;
+    collected.content_type = co_await without_secrets(*type);
   }
   auto body = co_await read_body(AnswerMemory::count(std::move(response.body), collected.memory), kMostAnswer);
   if (!body) throw ClientError(ClientError::BadApi, "api returned unexpected data - the answer is longer than 256 MiB");
-  collected.body = std::move(*body);
+  collected.body = co_await without_secrets(std::move(*body));
   co_return collected;
 }
 

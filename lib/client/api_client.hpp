@@ -2,6 +2,7 @@
 #pragma once
 #include <chrono>
 
+#include "client/discreet.hpp"
 #include "client/requester.hpp"
 #include "http/client.hpp"
 
@@ -29,8 +30,11 @@ class ApiClient final : public ApiRequester {
  public:
   static constexpr std::chrono::seconds kTimeLimit{60};
 
+  // What the node was told of others, as it is now; null for nothing.
+  using Told = std::function<std::shared_ptr<const ToldSecrets>()>;
+
   ApiClient(const RemoteKind& kind, NodeAddress node, http::Headers authentication,
-            std::chrono::milliseconds time_limit = kTimeLimit);
+            std::chrono::milliseconds time_limit = kTimeLimit, Told told = {});
 
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
 
@@ -44,11 +48,13 @@ class ApiClient final : public ApiRequester {
  private:
   Async<http::Response> send(http::Request request);
   Async<CollectedResponse> collect(http::Request request);
+  Async<std::string> without_secrets(std::string text) const;
 
   http::SimpleHttpClient http_;
   std::string url_;
   http::Headers authentication_;
   std::chrono::milliseconds time_limit_;
+  Told told_;
 };
 
 // Logs in with a password; the result goes on with the ticket.

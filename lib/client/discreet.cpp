@@ -1,13 +1,24 @@
 #include "client/discreet.hpp"
 
+#include <bitset>
 #include <charconv>
+#include <set>
 
-#include "client/client_error.hpp"
+#include "sys/digest.hpp"
+#include "sys/random.hpp"
 
 namespace client {
 namespace {
 
-constexpr std::size_t kTelling = 8;  // so many characters of a secret say too much
+constexpr std::uint32_t kFactor = 0x01000193;
+
+// Of texts of one length. When it moves on by a character, a few operations give the next sum.
+std::uint32_t sum_of(std::string_view text) {
+  std::uint32_t sum = 0;
+  for (const char c : text) sum = sum * kFactor + static_cast<unsigned char>(c);
+  return sum;
+}
+std::uint16_t mark_of(std::uint32_t sum) { return static_cast<std::uint16_t>(sum >> 16); }
 
 struct Character {
   char value;
@@ -16,68 +27,84 @@ struct Character {
 
 // What a text begins with; it may be written as %2D, \u002d or \".
 Character first_character(std::string_view text) {
-  const std::size_t start = text.starts_with('%') ? 1 : text.starts_with("\\u00") ? 4 : 0;
+  if (text[0] != '%' && text[0] != '\\') return {text[0], 1};
+  const std::size_t start = text[0] == '%' ? 1 : text.starts_with("\\u00") ? 4 : 0;
   const std::string_view digits = text.substr(start, 2);
   unsigned char code = 0;
   if (start > 0 && digits.size() == 2 && std::from_chars(digits.begin(), digits.end(), code, 16).ptr == digits.end())
     return {static_cast<char>(code), start + 2};
-  if (text.starts_with('\\') && text.size() > 1) return {text[1], 2};
+  if (text[0] == '\\' && text.size() > 1) return {text[1], 2};
   return {text[0], 1};
 }
 
-// Takes as much of the secret off the text as it begins with.
-std::size_t take(std::string_view& text, std::string_view secret) {
-  std::size_t taken = 0;
-  while (taken < secret.size() && !text.empty()) {
-    const Character next = first_character(text);
-    if (next.value != secret[taken]) break;
-    text.remove_prefix(next.size);
-    ++taken;
+// The last characters that were read, and where in the text they stand.
+class Window {
+ public:
+  explicit Window(std::size_t length) : characters_(length, '\0'), places_(length) {
+    for (std::size_t i = 0; i < length; ++i) weight_of_first_ *= kFactor;
   }
-  return taken;
-}
 
-std::string discreet(std::string text, const DiscreetRequester::Secrets& secrets) {
-  for (const std::string& secret : secrets(text)) text = hide_secret(text, secret);
-  return text;
+  void add(char value, std::size_t place) {
+    sum_ = sum_ * kFactor + static_cast<unsigned char>(value) -
+           static_cast<unsigned char>(characters_[first_]) * weight_of_first_;
+    characters_[first_] = value;
+    places_[first_] = place;
+    if (++first_ == characters_.size()) first_ = 0;
+  }
+  std::uint32_t sum() const { return sum_; }
+  std::size_t place() const { return places_[first_]; }
+  std::string text() const { return characters_.substr(first_) + characters_.substr(0, first_); }
+
+ private:
+  std::string characters_;  // a ring
+  std::vector<std::size_t> places_;
+  std::size_t first_ = 0;
+  std::uint32_t sum_ = 0, weight_of_first_ = 1;
+};
+
+std::string hide_secrets_of_length(std::size_t length, std::string text, const ToldSecrets& secrets) {
+  std::bitset<1 << 16> marks;
+  for (const ToldSecret& secret : secrets)
+    if (secret.length == length) marks.set(secret.mark);
+  std::string shown;
+  std::size_t copied = 0;
+  Window window(length);
+  for (std::size_t position = 0; position < text.size();) {
+    const Character next = first_character(std::string_view(text).substr(position));
+    window.add(next.value, position);
+    position += next.size;
+    if (!marks[mark_of(window.sum())]) continue;
+    const std::string found = window.text();
+    if (std::ranges::none_of(secrets, [&](const ToldSecret& secret) { return secret.is(found); })) continue;
+    shown.append(text, copied, window.place() - copied).append("***");
+    copied = position;
+    window = Window(length);
+  }
+  if (copied == 0) return text;
+  return shown.append(text, copied);
 }
 
 }  // namespace
 
-std::string hide_secret(std::string_view text, std::string_view secret) {
-  std::string shown;
-  while (!text.empty()) {
-    std::string_view rest = text;
-    if (take(rest, secret) >= std::clamp<std::size_t>(secret.size(), 1, kTelling)) {
-      shown += "***";
-      text = rest;
-    } else {
-      shown += text.front();
-      text.remove_prefix(1);
-    }
-  }
-  return shown;
+constinit const schema::RecordOf<ToldSecret> ToldSecret::record{
+    schema::members<&ToldSecret::salt, &ToldSecret::hash, &ToldSecret::length, &ToldSecret::mark>};
+
+ToldSecret ToldSecret::of(std::string_view secret) {
+  std::string salt = sys::random_uuid();
+  std::string hash = sys::sha256_hex(fmt::format("{}{}", salt, secret));
+  return {std::move(salt), std::move(hash), static_cast<std::uint16_t>(secret.size()), mark_of(sum_of(secret))};
 }
 
-Async<CollectedResponse> DiscreetRequester::call(std::string method, std::string path,
-                                                 std::optional<std::string> body) {
-  try {
-    auto response = co_await remote_->call(std::move(method), std::move(path), std::move(body));
-    if (response.body.size() < kLongAnswer)
-      response.body = discreet(std::move(response.body), secrets_);
-    else
-      response.body = co_await async::computing([body = std::move(response.body), secrets = secrets_]() mutable {
-        return discreet(std::move(body), secrets);
-      });
-    if (response.content_type) response.content_type = discreet(*response.content_type, secrets_);
-    co_return response;
-  } catch (const ClientError& error) {
-    std::string message = discreet(error.message(), secrets_);
-    if (message == error.message()) throw;
-    ClientError shown(error.kind, std::move(message));
-    shown.api_status = error.api_status;
-    throw shown;
-  }
+bool ToldSecret::is(std::string_view text) const {
+  return text.size() == length && sys::sha256_hex(fmt::format("{}{}", salt, text)) == hash;
+}
+
+std::string hide_secrets(std::string text, const ToldSecrets& secrets) {
+  std::set<std::size_t> lengths;  // most often there is one
+  for (const ToldSecret& secret : secrets) lengths.insert(secret.length);
+  lengths.erase(0);
+  for (const std::size_t length : lengths) text = hide_secrets_of_length(length, std::move(text), secrets);
+  return text;
 }
 
 }  // namespace client

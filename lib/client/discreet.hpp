@@ -1,28 +1,23 @@
-// The way to a remote that knows secrets of others, such as the API token of the cluster that a guest moves to.
-// Whatever it says, they are not in it: not in its answers, nor in the errors made of them.
+// A cluster is told the API token of another one when a guest moves there, and may repeat it whenever it says
+// something. What it was told is remembered as a salted hash, which is enough to find it again.
 #pragma once
-#include <functional>
-
-#include "client/requester.hpp"
+#include "schema/record.hpp"
 
 namespace client {
 
-// Puts *** in place of the secret, also where it is percent-encoded, escaped as in JSON, or cut short.
-std::string hide_secret(std::string_view text, std::string_view secret);
+struct ToldSecret {
+  std::string salt, hash;
+  std::uint16_t length = 0;
+  std::uint16_t mark = 0;  // tells quickly that a text is not this one, and next to nothing about it
 
-class DiscreetRequester final : public ApiRequester {
- public:
-  // What may be in a text.
-  using Secrets = std::function<std::vector<std::string>(std::string_view text)>;
+  static ToldSecret of(std::string_view secret);
+  bool is(std::string_view text) const;
 
-  DiscreetRequester(std::shared_ptr<ApiRequester> remote, Secrets secrets)
-      : remote_(std::move(remote)), secrets_(std::move(secrets)) {}
-
-  Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
-
- private:
-  std::shared_ptr<ApiRequester> remote_;
-  Secrets secrets_;
+  static const schema::RecordOf<ToldSecret> record;
 };
+using ToldSecrets = std::vector<ToldSecret>;
+
+// Puts *** in place of them, also where they are percent-encoded or escaped as in JSON.
+std::string hide_secrets(std::string text, const ToldSecrets& secrets);
 
 }  // namespace client

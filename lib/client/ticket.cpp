@@ -79,7 +79,7 @@ void check_user(std::string_view expected, std::string_view found) {
 
 std::optional<CreateTicketResponse> read(std::string_view answer) {
   try {
-    return schema::read_json<Answer>(answer).data;
+    return schema::read_json<Answer>(answer, true).data;
   } catch (const Error& error) {
     throw TicketError("bad ticket response: {}", error.message());
   }

@@ -23,11 +23,13 @@ void Reader::skip(const Token& token) {
 }
 
 void Reader::refuse_type(const Token& found, std::string_view expected) const {
-  throw error(fmt::format("invalid type: {}, expected {}", describe(found), expected));
+  throw error(foreign ? fmt::format("invalid type, expected {}", expected)
+                      : fmt::format("invalid type: {}, expected {}", describe(found), expected));
 }
 
 void Reader::refuse_value(const Token& found, std::string_view expected) const {
-  throw error(fmt::format("invalid value: {}, expected {}", describe(found), expected));
+  throw error(foreign ? fmt::format("invalid value, expected {}", expected)
+                      : fmt::format("invalid value: {}, expected {}", describe(found), expected));
 }
 
 void Reader::refuse_members(const Token& found) const { refuse_value(found, "map with a single key"); }

@@ -75,6 +75,9 @@ class Reader {
   virtual std::size_t rest() const { return 0; }
   // An error about what was taken last, with its position where there is one.
   virtual Error error(std::string message) const { return Error(std::move(message)); }
+  // The same where the message quotes what was taken. Of what another system wrote nothing is quoted, as it may be a
+  // secret in the wrong place.
+  Error quoting_error(std::string message) const { return error(foreign ? "invalid value" : std::move(message)); }
 
   void skip() { skip(take()); }
   void skip(const Token& token);  // the rest of what `token` began

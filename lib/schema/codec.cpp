@@ -140,11 +140,7 @@ void ValueCodec<T>::read(Reader& in, const Token& token, T& value) {
   } else if constexpr (std::floating_point<T>) {
     read_number(in, token, value);
   } else if constexpr (std::same_as<T, std::string>) {
-    if (token.kind != Token::string) {
-      // What is wrong with a remote's answer gets into the log; what stands there may be a password of digits.
-      if (in.foreign) throw in.error("invalid type, expected a string");
-      in.refuse_type(token, "a string");
-    }
+    if (token.kind != Token::string) in.refuse_type(token, "a string");
     in.use_memory(token.text.size());
     value = token.text;
   } else {

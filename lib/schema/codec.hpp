@@ -275,7 +275,7 @@ struct ValueCodec<T> {
       value = T::parse(token.text);
     } catch (const Error& error) {
       if constexpr (requires { T::expecting; }) in.refuse_value(token, expected);
-      throw in.error(error.message());
+      throw in.quoting_error(error.message());
     }
   }
   static void write(json::Writer& out, const T& value) { out.value(std::string_view(value.to_string())); }

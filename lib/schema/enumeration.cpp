@@ -17,7 +17,7 @@ std::size_t enter_word(Reader& in, const Token& token, std::span<const EnumValue
     if (auto found = find_word(names, text)) return *found;
     std::vector<std::string_view> known;
     for (const EnumValueEntry& entry : names) known.push_back(entry.value);
-    throw in.error(fmt::format("unknown variant `{}`, expected {}", text, text::one_of(known)));
+    throw in.quoting_error(fmt::format("unknown variant `{}`, expected {}", text, text::one_of(known)));
   };
   if (token.kind == Token::string) return recognise(token.text);
   if (token.kind != Token::object) in.refuse_type(token, "string or map");

@@ -56,7 +56,7 @@ void read_unknown_member(Reader& in, const Record& record, std::string_view name
   if (record.options.refuse_others) {
     std::vector<std::string_view> names;
     for (const Field& field : record.fields) names.push_back(field.name);
-    throw in.error(fmt::format("unknown field `{}`, expected {}", name, text::one_of(names)));
+    throw in.quoting_error(fmt::format("unknown field `{}`, expected {}", name, text::one_of(names)));
   }
   in.skip();
 }

@@ -209,6 +209,13 @@ TEST(Records, ReadWhatOthersWriteLeniently) {
             R"([{"host":"b","id":"a","port":80,"tags":[]},{"host":"b","id":"a","port":1,"tags":[]}])");
   EXPECT_EQ(write_json(read_json<Server>(R"(["b","a",null,"80",["x"]])", true)),
             R"({"host":"b","id":"a","port":80,"tags":["x"]})");
+  // What stands in the wrong place may be a secret, so no error quotes it.
+  const auto read = [](auto value, std::string_view text) {
+    return outcome([&] { value = read_json<decltype(value)>(text, true); });
+  };
+  EXPECT_EQ(read(Server(), R"({"port":"se"})"), "invalid value, expected a u16-ish... near `port` at line 1 column 12");
+  EXPECT_EQ(read(Remote(), R"({"type":"se"})"), "invalid value near `type` at line 1 column 12");
+  EXPECT_EQ(read(Remote(), R"({"nodes":["se cret"]})"), "invalid value near `nodes` at line 1 column 19");
 }
 
 TEST(Records, ReadUnionsWhereverTheTagStands) {

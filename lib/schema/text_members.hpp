@@ -36,7 +36,7 @@ struct ValueCodec<PropertyString<T>> {
     try {
       ValueCodec<T>::read(inner, inner.take(), value);
     } catch (const Error& error) {
-      throw in.error(error.message());
+      throw in.quoting_error(error.message());
     }
   }
   static void write(json::Writer& out, const PropertyString<T>& value) {

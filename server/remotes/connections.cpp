@@ -1,8 +1,8 @@
 #include "server/remotes/connections.hpp"
 
-#include "client/discreet.hpp"
 #include "config/cached_file.hpp"
 #include "server/remotes/node_mapping.hpp"
+#include "server/remotes/told_secrets.hpp"
 #include "vxq-client/nodes.hpp"
 
 namespace server {
@@ -52,21 +52,6 @@ class MappedHosts : public client::Reachability {
   const std::string remote_;
 };
 
-// A cluster is told the token of another one when a guest moves there, and may repeat it in the log of the task.
-std::vector<std::string> tokens_in(std::string_view text) {
-  std::vector<std::string> tokens;
-  if (!text.contains(client::kVxq.token_scheme)) return tokens;
-  const auto remotes = zek_config::cached_remotes_config();
-  for (const auto& [id, remote] : *remotes) {
-    if (remote.type != zek_config::RemoteType::vxq) continue;
-    try {
-      tokens.push_back(zek_config::remote_token(remote));
-    } catch (const Error&) {  // where one has lost its token, the answers of others are still good
-    }
-  }
-  return tokens;
-}
-
 // What a connection depends on.
 struct Configuration {
   explicit Configuration(const Remote& of)
@@ -93,12 +78,12 @@ std::shared_ptr<Connection> make_connection(const Remote& remote, Configuration 
   const http::Headers authentication = authentication_of(remote);
   std::vector<client::MultiClient::Node> nodes;
   for (const NodeUrl& node : remote.nodes) {
-    auto client = std::make_shared<ApiClient>(kind_of(remote), address_of(node), authentication);
+    auto client = std::make_shared<ApiClient>(kind_of(remote), address_of(node), authentication, ApiClient::kTimeLimit,
+                                              [id = remote.id] { return secrets_told_to(id); });
     connection->nodes.emplace_back(node.hostname, client);
     nodes.push_back({node.hostname, std::move(client)});
   }
-  connection->whole = std::make_shared<client::DiscreetRequester>(
-      std::make_shared<client::MultiClient>(std::move(nodes), std::make_shared<MappedHosts>(remote.id)), tokens_in);
+  connection->whole = std::make_shared<client::MultiClient>(std::move(nodes), std::make_shared<MappedHosts>(remote.id));
   return connection;
 }
 

@@ -1,10 +1,10 @@
 // Guests move to another node or to another cluster. The cluster where they are does it; the console asks it to.
-#include "client/discreet.hpp"
 #include "http/url.hpp"
 #include "logging/log.hpp"
 #include "server/api/remote_method.hpp"
 #include "server/api/vxq/vxq.hpp"
 #include "server/remotes/node_mapping.hpp"
+#include "server/remotes/told_secrets.hpp"
 #include "vxq-client/guests.hpp"
 
 using namespace router;
@@ -159,13 +159,13 @@ Async<zek::RemoteUpid> migrate_to_other_cluster(Parameters guest, RpcEnvironment
   const Remote target = server::configured_remote(guest.target, zek::RemoteType::vxq);
   const Remote source = server::configured_remote(guest.remote, zek::RemoteType::vxq);
   const std::string secret = zek_config::remote_token(target);
-  const VxqClient cluster(std::make_shared<client::DiscreetRequester>(
-      server::connect_to_remote(source), [secret](std::string_view) { return std::vector{secret}; }));
+  const VxqClient cluster(server::connect_to_remote(source));
 
   if (!guest.node) guest.node = co_await find_guest_node(cluster, guest.vmid);
   guest.target_endpoint = describe_endpoint(target, choose_node(target, guest.endpoint), secret);
   guest.remove = guest.remove.value_or(false);
   guest.online = guest.online.value_or(false);
+  co_await async::blocking([id = source.id, secret] { server::remember_told_secret(id, secret); });
   logging::info("forwarding remote migration requested");
   logging::info("migrating vm {} of node {}", guest.vmid, *guest.node);
   const auto task = co_await cluster(kMigrate, *guest.node, guest.vmid, guest);
