@@ -53,6 +53,7 @@ struct State {
 // Used from all threads.
 struct Collection {
   async::Loop loop = async::next_loop();  // where all fetches run
+  async::Semaphore large{kLargeFetchesAtOnce};
   std::mutex mutex;
   State state;
   std::map<std::string, async::Latch> running;
@@ -183,7 +184,19 @@ Async<Batch> fetch_points(Remote remote, std::int64_t start, std::int64_t now) {
   co_return co_await request_metrics(remote, now - kInterval);
 }
 
+// As the last batch tells. Where there was none, it is the time that has to be made up for, unless the remote failed.
+bool expects_large_batch(const std::string& remote, std::int64_t now) {
+  const RemoteStatus status = status_of(remote);
+  const std::lock_guard lock(collection->mutex);
+  const auto known = collection->sizes.find(remote);
+  if (known != collection->sizes.end()) return known->second > kLargeBatch;
+  return !status.error && now - status.most_recent_datapoint > kLongGap;
+}
+
+// Memory bounds how many large batches are under way.
 Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
+  async::Semaphore::Permit turn;
+  if (expects_large_batch(remote.id, sys::epoch_i64())) turn = co_await collection->large.acquire();
   const std::int64_t now = sys::epoch_i64();
   try {
     const auto start = Clock::now();
@@ -243,28 +256,18 @@ Async<void> collect(Remote remote, std::int64_t start) {
   co_await ended.wait();
 }
 
-// As the last batch tells. Where there was none, it is the time that has to be made up for, unless the remote failed.
-bool expects_large_batch(const std::string& remote, std::int64_t now) {
-  const RemoteStatus status = status_of(remote);
-  const std::lock_guard lock(collection->mutex);
-  const auto known = collection->sizes.find(remote);
-  if (known != collection->sizes.end()) return known->second > kLargeBatch;
-  return !status.error && now - status.most_recent_datapoint > kLongGap;
-}
-
-// In a round of many, memory bounds how many run at once.
-Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore all, async::Semaphore large) {
-  async::Semaphore::Permit large_permit;
-  if (expects_large_batch(remote.id, start)) large_permit = co_await large.acquire();
-  const auto permit = co_await all.acquire();
+// In a round of many, only so many run at once. Large ones have turns of their own.
+Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore all) {
+  async::Semaphore::Permit permit;
+  if (!expects_large_batch(remote.id, start)) permit = co_await all.acquire();
   co_await collect(std::move(remote), start);
 }
 
 Async<void> collect_round(std::vector<Remote> remotes) {
-  const async::Semaphore all(kFetchesAtOnce), large(kLargeFetchesAtOnce);
+  const async::Semaphore all(kFetchesAtOnce);
   const std::int64_t start = sys::epoch_i64();
   std::vector<Async<void>> members;
-  for (Remote& remote : remotes) members.push_back(collect_in_turn(std::move(remote), start, all, large));
+  for (Remote& remote : remotes) members.push_back(collect_in_turn(std::move(remote), start, all));
   co_await async::all(std::move(members));
 }
 
