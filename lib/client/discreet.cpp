@@ -62,7 +62,10 @@ class Window {
   std::uint32_t sum_ = 0, weight_of_first_ = 1;
 };
 
-std::string hide_secrets_of_length(std::size_t length, std::string text, const ToldSecrets& secrets) {
+enum class Spelling { kPlain, kEscaped };
+
+std::string hide_secrets_of_length(std::size_t length, std::string text, const ToldSecrets& secrets,
+                                   Spelling spelling) {
   std::bitset<1 << 16> marks;
   for (const ToldSecret& secret : secrets)
     if (secret.length == length) marks.set(secret.mark);
@@ -70,7 +73,8 @@ std::string hide_secrets_of_length(std::size_t length, std::string text, const T
   std::size_t copied = 0;
   Window window(length);
   for (std::size_t position = 0; position < text.size();) {
-    const Character next = first_character(std::string_view(text).substr(position));
+    const Character next = spelling == Spelling::kPlain ? Character{text[position], 1}
+                                                        : first_character(std::string_view(text).substr(position));
     window.add(next.value, position);
     position += next.size;
     if (!marks[mark_of(window.sum())]) continue;
@@ -103,7 +107,12 @@ std::string hide_secrets(std::string text, const ToldSecrets& secrets) {
   std::set<std::size_t> lengths;  // most often there is one
   for (const ToldSecret& secret : secrets) lengths.insert(secret.length);
   lengths.erase(0);
-  for (const std::size_t length : lengths) text = hide_secrets_of_length(length, std::move(text), secrets);
+  for (const std::size_t length : lengths) {
+    // A percent sign in front of a plain one would take its first characters for a number.
+    text = hide_secrets_of_length(length, std::move(text), secrets, Spelling::kPlain);
+    if (text.find_first_of("%\\") != text.npos)
+      text = hide_secrets_of_length(length, std::move(text), secrets, Spelling::kEscaped);
+  }
   return text;
 }
 

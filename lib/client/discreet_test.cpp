@@ -15,7 +15,7 @@ TEST(HideSecrets, FindsThemInAllTheirForms) {
            Case{R"(5ec4e700%2D%22ab%22%2f1%)", "***%"},
            Case{R"("5ec4e700-\"ab\"\/1" 5ec4e700\u002d\u0022ab\u0022/15ec4e700-"ab"/1)", R"("***" ******)"},
            Case{"5ec4e70 5ec4e75 %5 \\", "5ec4e70 5ec4e75 %5 \\"},
-           Case{"ababcabd", "ab***abd"},
+           Case{"ababcabd %abc \\uabc %%61bc", "ab***abd %*** \\u*** %***"},
            Case{"", ""},
        })
     EXPECT_EQ(hide_secrets(std::string(text), secrets), shown);
