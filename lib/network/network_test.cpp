@@ -175,11 +175,10 @@ TEST(Rules, KeepTheConfigurationWhole) {
       return write_interfaces(config);
     });
   };
-  const auto update = [&](const std::string& name, const InterfaceUpdater& given,
-                          const std::vector<DeletableInterfaceProperty>& deleted = {}) {
+  const auto update = [&](const std::string& name, const JsonValue& changes) {
     NetworkConfig config = start;
     return outcome([&] {
-      update_interface(config, name, given, deleted);
+      update_interface(config, name, {changes});
       check_config(config);
       config.interfaces = {{name, config.lookup(name)}};
       config.order.clear();
@@ -187,7 +186,6 @@ TEST(Rules, KeepTheConfigurationWhole) {
     });
   };
   using enum InterfaceType;
-  using Deleted = DeletableInterfaceProperty;
 
   EXPECT_EQ(create("br1", {.type = bridge, .autostart = true, .cidr = "192.0.2.10/24"}),
             "auto br1\niface br1 inet static\n\taddress 192.0.2.10/24\n\tbridge-ports none\n\n");
@@ -206,13 +204,13 @@ TEST(Rules, KeepTheConfigurationWhole) {
   EXPECT_EQ(create("b", {.type = bond, .slaves = {{{"br0"}}}}),
             "bond 'b' - wrong interface type on slave 'br0' (Bridge != Eth)");
 
-  EXPECT_EQ(update("lo", {.comments = "x"}), "iface lo inet loopback\n\taddress 192.0.2.9/32\n#x\n\n");
-  EXPECT_EQ(update("eth0", {.gateway = "192.0.2.3"}, {Deleted::gateway, Deleted::cidr}),
+  EXPECT_EQ(update("lo", {{"comments", "x"}}), "iface lo inet loopback\n\taddress 192.0.2.9/32\n#x\n\n");
+  EXPECT_EQ(update("eth0", {{"gateway", "192.0.2.3"}, {"delete", {"gateway", "cidr"}}}),
             "iface eth0 inet static\n\tgateway 192.0.2.3\n\n");
-  EXPECT_EQ(update("eth1", {.mtu = 9000}), "interface 'br0' - mtu 1500 is lower than 'eth1' - mtu 9000\n");
-  EXPECT_EQ(update("br0", {}, {Deleted::slaves}), "interface 'br0' is no bond (type is Bridge)");
-  EXPECT_EQ(update("eth0", {.type = bond}), "got unexpected interface type (Bond != Eth)");
-  EXPECT_EQ(update("eth5", {}), "interface 'eth5' does not exist.");
+  EXPECT_EQ(update("eth1", {{"mtu", 9000}}), "interface 'br0' - mtu 1500 is lower than 'eth1' - mtu 9000\n");
+  EXPECT_EQ(update("br0", {{"delete", {"slaves"}}}), "interface 'br0' is no bond (type is Bridge)");
+  EXPECT_EQ(update("eth0", {{"type", "bond"}}), "got unexpected interface type (Bond != Eth)");
+  EXPECT_EQ(update("eth5", JsonValue::object()), "interface 'eth5' does not exist.");
 }
 
 }  // namespace

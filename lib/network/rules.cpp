@@ -98,42 +98,6 @@ void set_vlan(const NetworkConfig& config, Interface& interface, const Interface
   interface.vlan_raw_device = given.vlan_raw_device;
 }
 
-void clear(Interface& interface, DeletableInterfaceProperty property) {
-  switch (property) {
-    using enum DeletableInterfaceProperty;
-    case cidr:
-      return interface.cidr.reset();
-    case cidr6:
-      return interface.cidr6.reset();
-    case gateway:
-      return interface.gateway.reset();
-    case gateway6:
-      return interface.gateway6.reset();
-    case method:
-      return interface.method.reset();
-    case method6:
-      return interface.method6.reset();
-    case comments:
-      return interface.comments.reset();
-    case comments6:
-      return interface.comments6.reset();
-    case mtu:
-      return interface.mtu.reset();
-    case autostart:
-      return void(interface.autostart = false);
-    case bridge_ports:
-      return set_bridge_ports(interface, {});
-    case bridge_vlan_aware:
-      return interface.bridge_vlan_aware.reset();
-    case slaves:
-      return set_bond_slaves(interface, {});
-    case bond_primary:
-      return interface.bond_primary.reset();
-    case bond_xmit_hash_policy:
-      return interface.bond_xmit_hash_policy.reset();
-  }
-}
-
 void check_mtu(const Interface& parent, const Interface& child) {
   if (!child.mtu || (!parent.mtu && parent.type == InterfaceType::bond)) return;
   const std::uint64_t mtu = parent.mtu.value_or(1500);
@@ -210,8 +174,9 @@ void create_interface(NetworkConfig& config, const std::string& name, const Inte
   config.interfaces.emplace(name, std::move(interface));
 }
 
-void update_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given,
-                      const std::vector<DeletableInterfaceProperty>& deleted) {
+void update_interface(NetworkConfig& config, const std::string& name, const schema::Update<InterfaceUpdater>& changes) {
+  InterfaceUpdater given;
+  changes.apply(given);
   check_default_gateways(config, name, given);
   if (const auto device = given.vlan_raw_device ? given.vlan_raw_device : vlan_raw_device_from_name(name))
     check_raw_device(config, *device);
@@ -219,7 +184,9 @@ void update_interface(NetworkConfig& config, const std::string& name, const Inte
   if (given.type && given.type != interface.type)
     throw Error("got unexpected interface type ({} != {})", display_name(*given.type), display_name(interface.type));
 
-  for (const DeletableInterfaceProperty property : deleted) clear(interface, property);
+  changes.delete_from(interface);
+  if (changes.deletes("bridge_ports")) set_bridge_ports(interface, {});
+  if (changes.deletes("slaves")) set_bond_slaves(interface, {});
   interface.autostart = given.autostart.value_or(interface.autostart);
   copy(interface.method, given.method);
   copy(interface.method6, given.method6);

@@ -2,6 +2,7 @@
 #pragma once
 #include "network/interface.hpp"
 #include "schema/text_members.hpp"
+#include "schema/update.hpp"
 
 namespace network {
 
@@ -34,70 +35,41 @@ struct InterfaceUpdater {
     constexpr StringSchema kPorts{.description = "A list of network devices, comma separated.",
                                   .format = PropertyStringFormat{&kInterfaceList}};
     return Fields{
-        field<&T::type>("Network interface type"),
-        field<&T::autostart>("Autostart interface."),
-        field<&T::method>("Interface configuration method"),
-        field<&T::method6>("Interface configuration method"),
-        field<&T::comments>("Comments (inet, may span multiple lines)", kComments),
-        field<&T::comments6>("Comments (inet6, may span multiple lines)", kComments),
-        field<&T::cidr>("IPv4 address with netmask (CIDR notation).", StringSchema{.format = &ipv4_cidr_pattern}),
-        field<&T::gateway>("IPv4 address.", StringSchema{.format = &ipv4_pattern}),
-        field<&T::cidr6>("IPv6 address with netmask (CIDR notation).", StringSchema{.format = &ipv6_cidr_pattern}),
-        field<&T::gateway6>("IPv6 address.", StringSchema{.format = &ipv6_pattern}),
+        field<&T::type>("Network interface type").undeletable(),
+        field<&T::autostart>("Autostart interface.").when_deleted("Delete autostart flag"),
+        field<&T::method>("Interface configuration method").when_deleted("Delete the whole IPv4 configuration entry."),
+        field<&T::method6>("Interface configuration method").when_deleted("Delete the whole IPv6 configuration entry."),
+        field<&T::comments>("Comments (inet, may span multiple lines)", kComments).when_deleted("Delete IPv4 comments"),
+        field<&T::comments6>("Comments (inet6, may span multiple lines)", kComments)
+            .when_deleted("Delete IPv6 comments"),
+        field<&T::cidr>("IPv4 address with netmask (CIDR notation).", StringSchema{.format = &ipv4_cidr_pattern})
+            .when_deleted("Delete the IPv4 address property."),
+        field<&T::gateway>("IPv4 address.", StringSchema{.format = &ipv4_pattern})
+            .when_deleted("Delete the IPv4 gateway property."),
+        field<&T::cidr6>("IPv6 address with netmask (CIDR notation).", StringSchema{.format = &ipv6_cidr_pattern})
+            .when_deleted("Delete the IPv6 address property."),
+        field<&T::gateway6>("IPv6 address.", StringSchema{.format = &ipv6_pattern})
+            .when_deleted("Delete the IPv6 gateway property."),
         field<&T::mtu>("Maximum Transmission Unit.",
-                       IntegerSchema{.default_value = 1500, .minimum = 68, .maximum = 65535}),
-        field<&T::bridge_ports>(kPorts),
-        field<&T::bridge_vlan_aware>("Enable bridge vlan support."),
-        field<&T::vlan_id>("VLAN ID.", IntegerSchema{.minimum = 0, .maximum = 65535}).named("vlan-id"),
-        field<&T::vlan_raw_device>(kInterfaceName).named("vlan-raw-device"),
-        field<&T::bond_mode>("Linux Bond Mode"),
-        field<&T::bond_primary>(kInterfaceName).named("bond-primary"),
-        field<&T::bond_xmit_hash_policy>("Bond Transmit Hash Policy for LACP (802.3ad)"),
-        field<&T::slaves>(kPorts)};
+                       IntegerSchema{.default_value = 1500, .minimum = 68, .maximum = 65535})
+            .when_deleted("Delete mtu."),
+        field<&T::bridge_ports>(kPorts).when_deleted("Delete bridge ports (set to 'none')"),
+        field<&T::bridge_vlan_aware>("Enable bridge vlan support.").when_deleted("Delete bridge-vlan-aware flag"),
+        field<&T::vlan_id>("VLAN ID.", IntegerSchema{.minimum = 0, .maximum = 65535}).named("vlan-id").undeletable(),
+        field<&T::vlan_raw_device>(kInterfaceName).named("vlan-raw-device").undeletable(),
+        field<&T::bond_mode>("Linux Bond Mode").undeletable(),
+        field<&T::bond_primary>(kInterfaceName).named("bond-primary").when_deleted("Delete bond-primary"),
+        field<&T::bond_xmit_hash_policy>("Bond Transmit Hash Policy for LACP (802.3ad)")
+            .when_deleted("Delete bond transmit hash policy"),
+        field<&T::slaves>(kPorts).when_deleted("Delete bond-slaves (set to 'none')")};
   }
 };
-
-enum class DeletableInterfaceProperty {
-  cidr,
-  cidr6,
-  gateway,
-  gateway6,
-  method,
-  method6,
-  comments,
-  comments6,
-  mtu,
-  autostart,
-  bridge_ports,
-  bridge_vlan_aware,
-  slaves,
-  bond_primary,
-  bond_xmit_hash_policy
-};
-constexpr auto words(DeletableInterfaceProperty) {
-  return schema::enumeration({{"cidr", "Delete the IPv4 address property."},
-                              {"cidr6", "Delete the IPv6 address property."},
-                              {"gateway", "Delete the IPv4 gateway property."},
-                              {"gateway6", "Delete the IPv6 gateway property."},
-                              {"method", "Delete the whole IPv4 configuration entry."},
-                              {"method6", "Delete the whole IPv6 configuration entry."},
-                              {"comments", "Delete IPv4 comments"},
-                              {"comments6", "Delete IPv6 comments"},
-                              {"mtu", "Delete mtu."},
-                              {"autostart", "Delete autostart flag"},
-                              {"bridge_ports", "Delete bridge ports (set to 'none')"},
-                              {"bridge_vlan_aware", "Delete bridge-vlan-aware flag"},
-                              {"slaves", "Delete bond-slaves (set to 'none')"},
-                              {"bond-primary", "Delete bond-primary"},
-                              {"bond_xmit_hash_policy", "Delete bond transmit hash policy"}});
-}
 
 // Only bridges, bonds and VLANs can be made.
 void create_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given);
 
 // Deletes first: what is both deleted and given gets the given value.
-void update_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given,
-                      const std::vector<DeletableInterfaceProperty>& deleted);
+void update_interface(NetworkConfig& config, const std::string& name, const schema::Update<InterfaceUpdater>& changes);
 
 // Ports and slaves exist, belong to one interface only and carry no larger packets than it does.
 void check_config(const NetworkConfig& config);

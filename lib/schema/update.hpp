@@ -73,11 +73,17 @@ struct Update : OtherMembers {
     return list != end() && std::ranges::find(list->second, JsonValue(name)) != list->second.end();
   }
 
+  // What is deleted gets the value that it has in a new record; also in another record with members of these names.
+  template <Described R>
+  void delete_from(R& record) const {
+    const R fresh{};
+    for (const Field& field : describe<R>::record.fields)
+      if (deletes(field.name)) field.codec->copy(field.member(const_cast<R*>(&fresh)), field.member(&record));
+  }
+
   // Deletes first: a member that is both deleted and given gets the given value.
   void apply(T& record) const {
-    const T fresh{};
-    for (const Field& field : describe<T>::record.fields)
-      if (deletes(field.name)) field.codec->copy(field.member(const_cast<T*>(&fresh)), field.member(&record));
+    delete_from(record);
     ParameterError errors;  // of values that fit their schema, but not their type
     for (const auto& [name, value] : *this) {
       if (name == "delete") continue;

@@ -4,7 +4,6 @@
 #include "logging/log.hpp"
 #include "network/host_config.hpp"
 #include "network/rules.hpp"
-#include "schema/update.hpp"
 #include "server/api/nodes/host.hpp"
 
 using namespace router;
@@ -13,7 +12,7 @@ using namespace schema;
 namespace api {
 namespace {
 
-using network::DeletableInterfaceProperty, network::Interface, network::InterfaceUpdater, network::NetworkConfig;
+using network::Interface, network::InterfaceUpdater, network::NetworkConfig;
 
 struct ListedInterface : Interface {
   std::string iface, digest;
@@ -50,17 +49,13 @@ struct CreateInterface : InterfaceUpdater {
   }
 };
 
-struct UpdateInterface : InterfaceUpdater {
-  std::string node, iface;
-  std::optional<std::vector<DeletableInterfaceProperty>> deleted;
+struct UpdateInterface : AtInterface {
   std::optional<std::string> digest;
+  Update<InterfaceUpdater> changes;
 
   static constexpr RecordOptions options{.description = "Update network interface config."};
   static constexpr auto fields() {
-    return Fields{InterfaceUpdater::fields(), field<&UpdateInterface::node>(zek::kNode),
-                  field<&UpdateInterface::iface>(network::kInterfaceName),
-                  field<&UpdateInterface::deleted>("List of properties to delete.").named("delete"),
-                  field<&UpdateInterface::digest>(kDigest)};
+    return Fields{AtInterface::fields(), field<&UpdateInterface::digest>(kDigest), update<&UpdateInterface::changes>()};
   }
 };
 
@@ -97,9 +92,8 @@ void create_interface(CreateInterface given, RpcEnvironment env) {
 }
 
 void update_interface(UpdateInterface given, RpcEnvironment) {
-  network::edit_network_config(given.digest, [&](NetworkConfig& config) {
-    update_interface(config, given.iface, given, given.deleted.value_or(std::vector<DeletableInterfaceProperty>()));
-  });
+  network::edit_network_config(given.digest,
+                               [&](NetworkConfig& config) { update_interface(config, given.iface, given.changes); });
 }
 
 void delete_interface(DeleteInterface at, RpcEnvironment) {
