@@ -1,8 +1,8 @@
 # component(NAME LIBRARIES…): the library made of this folder's sources, linked with the given libraries.
 #   *_test.cpp   become one test program, NAME-test
 #   *_bench.cpp  become one benchmark program, NAME-bench, for ./dev bench
-#   *_fuzz.cpp   become a fuzz target each, for ./dev fuzz
-option(FUZZ "Build the fuzz targets" OFF)
+#   *_fuzz.cpp   become a fuzz target each; they find little unless FUZZ is on, as in ./dev fuzz
+option(FUZZ "Tell the fuzz targets which code their inputs reach" OFF)
 if(FUZZ)
   add_compile_options(-fsanitize=fuzzer-no-link)
 endif()
@@ -36,12 +36,10 @@ function(component name)
     add_executable(${name}-bench ${bench_sources})
     target_link_libraries(${name}-bench ${name} Threads::Threads)
   endif()
-  if(FUZZ)
-    foreach(source ${fuzz_sources})
-      get_filename_component(target ${source} NAME_WE)
-      add_executable(${target} ${source})
-      target_link_libraries(${target} ${name})
-      target_link_options(${target} PRIVATE -fsanitize=fuzzer)
-    endforeach()
-  endif()
+  foreach(source ${fuzz_sources})
+    get_filename_component(target ${source} NAME_WE)
+    add_executable(${target} ${source})
+    target_link_libraries(${target} ${name})
+    target_link_options(${target} PRIVATE -fsanitize=fuzzer)
+  endforeach()
 endfunction()

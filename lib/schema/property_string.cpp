@@ -75,7 +75,7 @@ bool PropertyEntries::next() {
   if (splitter_.key) {
     key = *splitter_.key;
     const KeyAliasInfo* alias = key_alias_info(*schema_);
-    if (alias && std::ranges::binary_search(alias->values, key)) {
+    if (alias && std::ranges::binary_search(alias->values, key, {}, &EnumValueEntry::value)) {
       value = key;
       key = alias->key_alias;
       pending_alias_ = alias;

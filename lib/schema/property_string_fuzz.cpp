@@ -4,6 +4,8 @@
 #include "schema/verify.hpp"
 #include "text/utf8.hpp"
 
+using namespace schema;
+
 struct Device {
   std::string model;
   std::optional<std::string> macaddr;
@@ -12,7 +14,7 @@ struct Device {
   std::optional<double> rate;
   std::optional<ListText<std::string>> trunks;
 
-  static constexpr std::array<std::string_view, 2> models{"e1000", "virtio"};
+  static constexpr std::array<EnumValueEntry, 2> models{{{"e1000"}, {"virtio"}}};
   static constexpr KeyAliasInfo alias{"model", models, "macaddr"};
 
   static constexpr RecordOptions options{.default_key = "model", .key_alias_info = &alias};
@@ -22,16 +24,15 @@ struct Device {
                   members<&Device::rate, &Device::trunks>};
   }
 };
+
 // Reads the text and writes what was read.
 template <class T>
 static std::string rewrite(const std::string& text) {
-  using PropertyString;
-  return schema::to_value(schema::from_value<PropertyString<T>>(JsonValue(text))).template get<std::string>();
+  return to_value(from_value<PropertyString<T>>(JsonValue(text))).template get<std::string>();
 }
 
 // What the verification lets through can be read, and what was read is written so that it reads back the same.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
-  using namespace schema;
   std::string text(data, size);
   if (!text::is_utf8(text)) return 0;  // checked where texts come in
   const Schema& device = describe<Device>::record.schema;

@@ -63,7 +63,7 @@ struct SchemaPropertyEntry {
 // In a property string, a key among `values` stands for two properties: `key_alias` takes the key, `alias` the value.
 struct KeyAliasInfo {
   std::string_view key_alias;
-  std::span<const std::string_view> values;  // sorted
+  std::span<const EnumValueEntry> values;  // sorted
   std::string_view alias;
 };
 

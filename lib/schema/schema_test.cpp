@@ -74,7 +74,7 @@ struct Device {
   std::optional<bool> firewall;
   std::optional<double> speed;
 
-  static constexpr std::array<std::string_view, 2> models{"e1000", "virtio"};
+  static constexpr std::array<EnumValueEntry, 2> models{{{"e1000"}, {"virtio"}}};
   static constexpr KeyAliasInfo alias{"model", models, "macaddr"};
 
   static constexpr RecordOptions options{.description = "A network device.", .key_alias_info = &alias};

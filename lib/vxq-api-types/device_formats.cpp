@@ -255,26 +255,22 @@ constexpr Layout kMachine("type", {{"aw-bits", {NumberSchema{"Address width of t
 
 // Devices.
 
-constexpr std::string_view kNetModels[]{"e1000",  "e1000-82540em", "e1000-82544gc", "e1000-82545em", "e1000e",
-                                        "i82551", "i82557b",       "i82559er",      "ne2k_isa",      "ne2k_pci",
-                                        "pcnet",  "rtl8139",       "virtio",        "vmxnet3"};
+constexpr EnumValueEntry kNetModels[]{{"e1000"},  {"e1000-82540em"}, {"e1000-82544gc"}, {"e1000-82545em"}, {"e1000e"},
+                                      {"i82551"}, {"i82557b"},       {"i82559er"},      {"ne2k_isa"},      {"ne2k_pci"},
+                                      {"pcnet"},  {"rtl8139"},       {"virtio"},        {"vmxnet3"}};
 constexpr KeyAliasInfo kModelIsKey{"model", kNetModels, "macaddr"};
-constexpr Layout kNet(
-    "model",
-    {{"bridge", words("The bridge that the device is attached to.", &bridge_name_pattern)},
-     {"firewall", flag("Whether the firewall guards this device.")},
-     {"link_down", flag("Whether the cable is pulled.")},
-     {"macaddr", words("The MAC address.", &unicast_mac_pattern)},
-     {"model",
-      one_of<"e1000", "e1000-82540em", "e1000-82544gc", "e1000-82545em", "e1000e", "i82551", "i82557b", "i82559er",
-             "ne2k_isa", "ne2k_pci", "pcnet", "rtl8139", "virtio", "vmxnet3">("The emulated card."),
-      true},
-     {"mtu", number("Largest packet; 1 takes that of the bridge.", 1, 65520)},
-     {"queues", number("Number of queues.", 0, 64)},
-     {"rate", rate("Most megabytes a second.", 0)},
-     {"tag", number("The VLAN.", 1, 4094)},
-     {"trunks", words("VLANs that pass through.")}},
-    {}, &kModelIsKey);
+constexpr Layout kNet("model",
+                      {{"bridge", words("The bridge that the device is attached to.", &bridge_name_pattern)},
+                       {"firewall", flag("Whether the firewall guards this device.")},
+                       {"link_down", flag("Whether the cable is pulled.")},
+                       {"macaddr", words("The MAC address.", &unicast_mac_pattern)},
+                       {"model", words("The emulated card.", std::span(kNetModels)), true},
+                       {"mtu", number("Largest packet; 1 takes that of the bridge.", 1, 65520)},
+                       {"queues", number("Number of queues.", 0, 64)},
+                       {"rate", rate("Most megabytes a second.", 0)},
+                       {"tag", number("The VLAN.", 1, 4094)},
+                       {"trunks", words("VLANs that pass through.")}},
+                      {}, &kModelIsKey);
 
 constexpr Layout kIpconfig("", {{"gw", words("Gateway for IPv4.", verify_ipv4)},
                                 {"gw6", words("Gateway for IPv6.", verify_ipv6)},
