@@ -55,8 +55,11 @@ struct Run {
   }
 
   void leave() const {
-    std::lock_guard lock(running_tasks().mutex);
-    running_tasks().tasks.erase(upid_text);
+    {
+      std::lock_guard lock(running_tasks().mutex);
+      running_tasks().tasks.erase(upid_text);
+    }
+    worker->ended.set();
   }
 
   void end(const std::exception_ptr& error) const {
@@ -141,7 +144,7 @@ void abort_local_worker(const identity::Upid& upid) {
 
 Async<TaskState> wait_for_end(std::string upid) {
   const auto task = identity::Upid::parse(upid);
-  while (is_running_task(task)) co_await async::sleep(std::chrono::milliseconds(100));
+  if (const auto running = find_running(task)) co_await running->ended.wait();
   co_return co_await async::blocking([=] { return read_task_end_state(task); });
 }
 

@@ -21,6 +21,7 @@ void init_worker_tasks(const std::filesystem::path& base, const sys::CreateOptio
 struct WorkerTask {
   const identity::Upid upid;
   const async::Latch abort_requested;
+  const async::Latch ended;  // its log is whole by then
 
   void check_goes_on() const;  // throws if it is asked to stop
 };

@@ -56,9 +56,6 @@ class WorkerTaskTest : public testing::Test {
   }
 };
 
-Async<void> end_of(std::string upid) {
-  while (is_running_task(identity::Upid::parse(upid))) co_await async::sleep(1ms);
-}
 Async<std::string> start(std::string type, TaskBody body) {
   co_return co_await async::blocking(
       [type, body] { return spawn_worker_task({.worker_type = type, .worker_id = {}, .auth_id = "root@pam"}, body); });
@@ -91,11 +88,11 @@ Async<void> log_nothing(std::shared_ptr<const WorkerTask>) { co_return; }
 
 Async<void> run_three() {
   auto a = co_await start("a", warn_and_succeed);
-  co_await end_of(a);
+  co_await wait_for_end(a);
   auto b = co_await start("b", warn_and_fail);
-  co_await end_of(b);
+  co_await wait_for_end(b);
   auto c = co_await start("c", log_nothing);
-  co_await end_of(c);
+  co_await wait_for_end(c);
   EXPECT_EQ(log_of(a), "first\n 2030-01-01T00:00:00Z: TASK OK\nsecond\nthird\nTASK WARNINGS: 2\n");
   EXPECT_EQ(log_of(b), "careful\nTASK ERROR: unable to connect: no route to host\n");
   EXPECT_EQ(log_of(c), "TASK OK\n");
@@ -130,7 +127,7 @@ Async<void> run_and_abort() {
   EXPECT_TRUE(is_running_task(upid));
 
   send_worker_abort(upid);
-  co_await async::with_time_limit(5s, end_of(text));
+  co_await async::with_time_limit(5s, wait_for_end(text));
   EXPECT_FALSE(co_await query_worker_task_status(upid));
 
   auto refused = [&](JsonValue args) -> Async<std::string> {
