@@ -157,6 +157,9 @@ TEST(Calls, AreHandedOnWithArgumentsByTheirNames) {
             "GET /api2/extjs/tasks?type%2Dfilter=a&errors=1 -");
   EXPECT_EQ(async::run(cluster.hand_on(find, {{"node", "a"}, {"remote", "east"}}, JsonValue{{"vmid", 7}})),
             "DELETE /api2/extjs/nodes/a/guests?vmid=7 -");
+  for (const JsonValue& places : {JsonValue{{"nod", "a"}}, JsonValue{{"node", nullptr}}, JsonValue{{"node", ""}}})
+    EXPECT_EQ(outcome([&] { async::run(cluster.hand_on(find, places, {})); }),
+              "a request to a remote lacks its 'node'");
 }
 
 }  // namespace

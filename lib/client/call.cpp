@@ -47,7 +47,12 @@ Request::Request(std::string_view call, const JsonValue& places, const std::opti
   std::string_view steps = cut(call, '?');
   while (!steps.empty()) {
     path += cut(steps, '{');
-    if (const std::string_view name = cut(steps, '}'); !name.empty()) path += encode(next(name));
+    const std::string_view name = cut(steps, '}');
+    if (name.empty()) continue;
+    const JsonValue value = next(name);
+    const std::string step = value.is_null() ? "" : encode(value);
+    if (step.empty()) throw Error("a request to a remote lacks its '{}'", name);
+    path += step;
   }
   std::string query;
   while (!call.empty()) {

@@ -32,12 +32,24 @@ struct Call<Remote, R(A...)> {
   }
 };
 
+// Whether a record has a member for each name in braces of a call's path. In a query any of them may be missing.
+template <schema::Described Places>
+consteval bool has_places_of(std::string_view call) {
+  const std::string_view path = call.substr(0, call.find('?'));
+  for (std::size_t start = path.find('{'); start != path.npos; start = path.find('{', start + 1)) {
+    const std::string_view name = path.substr(start + 1, path.find('}', start) - start - 1);
+    if (!std::ranges::count(schema::describe<Places>::record.fields, name, &schema::Field::name)) return false;
+  }
+  return true;
+}
+
 // A call with its arguments.
 struct Request {
   std::string method, path;
   std::optional<std::string> body;  // JSON
 
-  // `places` holds what stands for the names in braces: a list in their order, or an object with these names.
+  // `places` holds what stands for the names in braces: a list in their order, or an object with these names. Throws
+  // where nothing stands for one in the path: the rest would name something else.
   Request(std::string_view call, const JsonValue& places, const std::optional<JsonValue>& record);
 };
 

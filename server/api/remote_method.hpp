@@ -111,14 +111,21 @@ struct CallOf<const client::Call<Remote, R(A...)>&> {
   static constexpr bool has_body = client::is_body<Last>;
 };
 
+template <const auto& Call, class Place>
+JsonValue places_of(const Place& at) {
+  static_assert(client::has_places_of<Place>(Call.text),
+                "the path of the call has a name in braces that is no parameter");
+  return schema::to_value(at);
+}
+
 template <const auto& Call, class Place = PlaceOf<Call>, class C = CallOf<decltype(Call)>>
 inline constexpr auto hand_on =
-    [](const typename C::Client& remote, Place at) { return remote.hand_on(Call, schema::to_value(at), std::nullopt); };
+    [](const typename C::Client& remote, Place at) { return remote.hand_on(Call, places_of<Call>(at), std::nullopt); };
 template <const auto& Call, class Place, class C>
   requires C::has_body
 inline constexpr auto hand_on<Call, Place, C> =
     [](const typename C::Client& remote, HandedOn<Place, typename C::Last> at) {
-      return remote.hand_on(Call, schema::to_value<Place>(at), JsonValue(at.body));
+      return remote.hand_on(Call, places_of<Call, Place>(at), JsonValue(at.body));
     };
 
 template <schema::Literal Description, const router::Permission& Access, auto Ask, Tracking tracking = Tracking::on>
