@@ -3,7 +3,13 @@
 #include <cstdlib>
 #include <fmt/format.h>
 
-void sys::detail::report_blocking(std::string_view what, std::string_view object) {
+namespace sys::detail {
+
+const bool find_blocked_loops = std::getenv("FIND_BLOCKED_LOOPS") != nullptr;
+
+void report_blocking(std::string_view what, std::string_view object) {
   fmt::print(stderr, "{} {} would hold up an event loop\n", what, object);
   std::abort();
 }
+
+}  // namespace sys::detail

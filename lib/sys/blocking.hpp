@@ -1,17 +1,12 @@
-// Finds work that holds up an event loop: in the debug and sanitizer builds, a loop's thread that reads a file, takes a
-// lock or runs a program ends the process. In others nothing here does anything.
+// Finds work that holds up an event loop: where the variable FIND_BLOCKED_LOOPS is set, as in the tests, a loop's
+// thread that reads a file, takes a lock or runs a program ends the process. Elsewhere nothing here does anything.
 #pragma once
 #include <string_view>
 
 namespace sys {
 
-#ifdef FIND_BLOCKED_LOOPS
-inline constexpr bool kFindBlockedLoops = true;
-#else
-inline constexpr bool kFindBlockedLoops = false;
-#endif
-
 namespace detail {
+extern const bool find_blocked_loops;
 inline thread_local int no_blocking = 0;
 [[noreturn]] void report_blocking(std::string_view what, std::string_view object);
 }  // namespace detail
@@ -33,7 +28,7 @@ struct MayBlock {
 
 // Comes before whatever blocks, with words for the message: "reading", "/etc/hosts".
 inline void about_to_block(std::string_view what, std::string_view object) {
-  if (kFindBlockedLoops && detail::no_blocking > 0) detail::report_blocking(what, object);
+  if (detail::find_blocked_loops && detail::no_blocking > 0) detail::report_blocking(what, object);
 }
 
 }  // namespace sys
