@@ -17,6 +17,7 @@ from pathlib import Path
 from tests.client import Client
 
 BUILD = Path(__file__).parent.parent / "build" / os.environ.get("PRESET", "release")
+SANITIZED = BUILD.name in ("asan", "tsan")  # these keep memory of their own beside that of the programs
 PROGRAMS = Path("/usr/local/bin")  # where a private system has the programs of the build
 NAME = "quorvex-fleet-console"
 CONFIG, RUN, STATE, CACHE, LOGS = (

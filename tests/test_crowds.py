@@ -1,6 +1,5 @@
 """Thousands of idle clients, slow ones and such that send nonsense: others are served beside them without delay."""
 
-import os
 import resource
 import socket
 import ssl
@@ -11,7 +10,7 @@ from pathlib import Path
 
 import pytest
 
-from tests.console import run
+from tests.console import SANITIZED, run
 
 IDLE, SLOW = 2000, 300
 MOST_BYTES_EACH = 100_000
@@ -48,7 +47,7 @@ def test_others_are_served_beside_a_crowd(console, crowd):
     before = memory_of(pid)
     with ThreadPoolExecutor(8) as pool:
         list(pool.map(lambda _: crowd(), range(IDLE)))
-    if os.environ.get("PRESET") not in ("asan", "tsan"):
+    if not SANITIZED:
         assert (memory_of(pid) - before) / IDLE < MOST_BYTES_EACH
 
     half_open = [crowd(b"\x16\x03\x01\x02\x00\x01", tls=False) for _ in range(SLOW)]

@@ -7,7 +7,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
-from tests.console import BUILD, PROGRAMS, wait_for
+from tests.console import PROGRAMS, SANITIZED, wait_for
 
 
 def fetch(remotes: list, rounds: int = 1) -> list[dict]:
@@ -50,7 +50,7 @@ def test_dead_and_silent_remotes_delay_only_themselves(simulation):
     assert max(at_once) == 15
 
 
-@pytest.mark.skipif(BUILD.name == "asan", reason="the sanitizer keeps memory, and tells of leaks itself")
+@pytest.mark.skipif(SANITIZED, reason="the sanitizers keep memory")
 def test_memory_stays_flat(simulation):
     remotes = [simulation.cluster(f"flat{number}") for number in range(20)]
     remotes[0].nodes[0].refuse()
