@@ -3,11 +3,13 @@
 import asyncio
 import json
 import subprocess
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
 from tests.console import PROGRAMS, SANITIZED, wait_for
+from tests.simulated import hang
 
 
 def fetch(remotes: list, rounds: int = 1) -> list[dict]:
@@ -58,3 +60,46 @@ def test_memory_stays_flat(simulation):
     assert all(list(entry["errors"]) == [remotes[0].name] for entry in rounds)
     pages = [entry["pages"] for entry in rounds]
     assert max(pages[500:]) <= 1.02 * max(pages[100:500])
+
+
+@pytest.fixture(scope="module")
+def clusters(console, simulation):
+    """One that answers, one that needs more than a second for each answer, and one that never answers."""
+    clusters = [simulation.cluster(name, guests=0) for name in ("good", "slow", "silent")]
+    for cluster in clusters:
+        cluster.options = {"allowed-tags": [], "location": "latitude=60,longitude=10"}
+        console.client().post("remotes/remote", **cluster.registration())
+    return clusters
+
+
+def test_lists_forget_a_silence_when_it_ends(console, clusters):
+    _, slow, silent = clusters
+    end = time.monotonic() + 11
+
+    async def answer_slowly(request, act):
+        await asyncio.sleep(max(1.1, end - time.monotonic()))
+        return act()
+
+    def ask(path: str) -> tuple[set[str], float]:
+        """The remotes that a list shows, and the seconds that it takes."""
+        start = time.monotonic()
+        answer = console.client().get(path, **{"max-age": 0} if path.startswith("resources") else {})
+        shown = answer if isinstance(answer, dict) else {
+            entry["remote"] for entry in answer if not entry.get("error") and entry.get("status", True)}
+        return set(shown), time.monotonic() - start
+
+    slow.faults["* GET *"], silent.faults["* GET *"] = answer_slowly, hang
+    lists = ("resources/list", "resources/location-info", "resources/subscription", "sdn/zones", "sdn/vnets",
+             "sdn/controllers", "vxq/firewall/status")
+    for cluster in clusters:
+        for kind in "zones", "vnets":
+            cluster.networks.changed[kind]["one"] = {kind[:-1]: "one", "type": "vlan" if kind == "zones" else "vnet"}
+    with ThreadPoolExecutor() as pool:
+        for path, (shown, seconds) in zip(lists, pool.map(ask, lists)):
+            assert shown == {"good"} and seconds < 13, path
+        wait_for(lambda: time.monotonic() > end + 1)
+        for path, (shown, seconds) in zip(lists, pool.map(ask, lists)):
+            assert "good" in shown and "silent" not in shown, path
+        time.sleep(1.5)
+        for path, (shown, _) in zip(lists, pool.map(ask, lists)):
+            assert shown == {"good", "slow"}, path

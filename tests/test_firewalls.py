@@ -4,6 +4,7 @@ import time
 
 import pytest
 
+from tests.console import CONFIG
 from tests.simulated import hang, reply
 
 
@@ -65,7 +66,8 @@ def test_status_of_the_fleet(console, client, fleet):
     east.firewalls["node2"].options = {"enable": 0}
     east.firewalls[101].options = {"enable": "1"}
     healthy = {"cluster": "off 1/1", "node1": "on 1/1", "node2": "on 1/1"} | dict.fromkeys(range(100, 104), "off 1/1")
-    of_east = healthy | {"cluster": "on 2/5", "node2": "off 1/1", 101: "on 1/1"}
+    east.faults = {"* GET nodes/node1/qemu/100/*": hang}
+    of_east = healthy | {"cluster": "on 2/5", "node2": "off 1/1", 100: None, 101: "on 1/1"}
 
     # What can't be read has no status, and takes nothing from the others.
     west.faults = {"* GET nodes/node1/firewall/options": reply(status=500),
@@ -81,6 +83,11 @@ def test_status_of_the_fleet(console, client, fleet):
     west.faults = {"* GET cluster/resources": reply(status=500)}
     assert statuses(client.get("vxq/remotes/west/firewall/status")) == {
         "cluster": None, "node1": "on 1/1", "node2": "on 1/1"}
+    shadow = CONFIG / "remotes.shadow"
+    secrets = shadow.read_text()
+    shadow.write_text("")
+    assert statuses(client.get("vxq/remotes/west/firewall/status")) == {"cluster": None}
+    shadow.write_text(secrets)
 
     node = client.get("vxq/remotes/east/nodes/node2/firewall/status")
     assert node["status"] == {"enabled": False, "all": 1, "active": 1}

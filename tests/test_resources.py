@@ -73,6 +73,8 @@ def test_lists_come_from_the_remotes_or_from_the_cache(client, fleet):
 
 
 def test_searches(client, fleet):
+    shown(client)
+    asked(fleet)
     for search, answer in {
         "type:remote": {"east": "", "west": "", "vault": ""},
         "type:remote ST": {"east": "", "west": ""},
@@ -93,6 +95,7 @@ def test_searches(client, fleet):
         assert shown(client, search=search) == answer, search
     assert shown(client, **{"resource-type": "lxc"}) == {"east": "guest/103", "west": "", "vault": ""}
     assert shown(client, **{"resource-type": "lxc"}, search="east") == {"east": "guest/103"}
+    assert not asked(fleet)
 
 
 def test_views(client, fleet):
@@ -136,7 +139,9 @@ def test_users_see_what_they_may(console, client, fleet):
         else:
             assert {entry["remote"] for entry in answer.json["data"]} == remotes, name
             assert user.get("resources/status")["remotes"] == len(remotes)
-        assert set(user.get("resources/location-info")) == {"vault"} & (remotes or set()), name
+        told = everything if name == "here" else remotes or set()
+        assert set(user.get("resources/location-info")) == told & {"vault"}, name
+        assert {entry["remote"] for entry in user.get("resources/subscription")} == told, name
         may_view = name == "view"
         assert [view["id"] for view in user.get("config/views")] == ["vault-only"] * may_view
         for method in ("list", "status", "location-info"):

@@ -7,6 +7,7 @@
 #include "http/records.hpp"
 #include "server/metric_collection/top_entities.hpp"
 #include "server/remotes/location_cache.hpp"
+#include "server/remotes/questions.hpp"
 #include "server/remotes/resources/gather.hpp"
 #include "server/remotes/subscriptions.hpp"
 #include "zek-api-types/resource_answers.hpp"
@@ -225,14 +226,15 @@ struct GetLocationInfo {
 
 Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLocationInfo parameters,
                                                                            RpcEnvironment env) {
-  auto remotes = co_await async::blocking([=] { return server::visible_remotes(server::Scope(env, parameters.view)); });
-  auto found = co_await server::run_on_all_remotes(
-      std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, std::string) {
-        return server::get_remote_location_info(std::move(remote), static_cast<std::int64_t>(max_age));
+  auto remotes =
+      co_await async::blocking([=] { return server::visible_remotes(server::fleet_scope(env, parameters.view)); });
+  auto found = co_await server::ask_all(
+      std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, async::Semaphore places) {
+        return server::get_remote_location_info(std::move(remote), static_cast<std::int64_t>(max_age), places);
       });
   std::map<std::string, server::CachedLocationInfo> answer;
-  for (auto& [id, fetched] : found)
-    if (auto& result = fetched.outcome.result; result && *result) answer.emplace(id, std::move(**result));
+  for (auto& [remote, locations] : found)
+    if (locations && *locations) answer.emplace(remote.id, std::move(**locations));
   co_return answer;
 }
 
@@ -275,15 +277,14 @@ struct GetSubscriptionStatus {
 };
 
 Async<std::vector<RemoteSubscriptions>> get_subscription_status(GetSubscriptionStatus parameters, RpcEnvironment env) {
-  const auto scope = co_await async::blocking([=] { return server::Scope(env, parameters.view); });
-  const auto remotes = co_await async::blocking([=] { return server::visible_remotes(scope); });
-  auto found = co_await server::run_on_all_remotes(
-      remotes, [max_age = parameters.max_age](zek_config::Remote remote, std::string) {
-        return server::get_subscription_states(std::move(remote), max_age);
+  const auto scope = co_await async::blocking([=] { return server::fleet_scope(env, parameters.view); });
+  auto remotes = co_await async::blocking([=] { return server::visible_remotes(scope); });
+  auto found = co_await server::ask_all(
+      std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, async::Semaphore places) {
+        return server::get_subscription_states(std::move(remote), max_age, places);
       });
   std::vector<RemoteSubscriptions> answer;
-  for (const auto& remote : remotes) {
-    auto& nodes = found.at(remote.id).outcome.result;
+  for (auto& [remote, nodes] : found) {
     if (!nodes) {
       if (scope.selects_remote(remote.id)) answer.push_back({.remote = remote.id, .error = message_of(nodes.error())});
       continue;

@@ -2,7 +2,7 @@
 
 #include "dqz-client/node.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/patience.hpp"
+#include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/nodes.hpp"
@@ -15,6 +15,8 @@ using Locations = std::optional<CachedLocationInfo>;
 
 constexpr const char* kKey = "location-state";
 
+Questions questions;
+
 // Nothing for a text that is none.
 std::optional<Location> parse_location(const std::optional<std::string>& text) {
   if (!text) return std::nullopt;
@@ -25,11 +27,12 @@ std::optional<Location> parse_location(const std::optional<std::string>& text) {
   }
 }
 
-Async<Locations> fetch(Remote remote, Locations known) {
+Async<Locations> fetch(Remote remote, Locations known, async::Semaphore places) {
   if (remote.type == zek_config::RemoteType::vxq)
-    co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)), remote.id, std::move(known));
-  const auto config =
-      co_await ask_patiently(remote.id, dqz::DqzClient(connect_to_remote(remote))(dqz::get_dqz_node_config));
+    co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)), remote.id, std::move(known),
+                                            std::move(places));
+  const dqz::DqzClient server(connect_to_remote(remote));
+  const auto config = co_await questions.ask(remote.id, server(dqz::get_dqz_node_config), std::move(places));
   if (!config.location) co_return std::nullopt;
   co_return CachedLocationInfo{{{"localhost", *config.location}}};
 }
@@ -41,12 +44,12 @@ std::optional<Location> recall(const Locations& known, const std::string& node) 
 }
 
 // What is returned here is remembered, so a remote that can't be asked is left alone for a while.
-Async<Locations> fetch_or_recall(Remote remote) {
+Async<Locations> fetch_or_recall(Remote remote, async::Semaphore places) {
   auto known =
       co_await async::blocking([id = remote.id] { return remote_cache(id).get_if_readable<Locations>(kKey, kKey); });
   std::exception_ptr failure;
   try {
-    co_return co_await fetch(remote, known ? known->value : std::nullopt);
+    co_return co_await fetch(remote, known ? known->value : std::nullopt, std::move(places));
   } catch (...) {
     failure = std::current_exception();
   }
@@ -57,13 +60,14 @@ Async<Locations> fetch_or_recall(Remote remote) {
 
 }  // namespace
 
-Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Locations known) {
-  const auto common = parse_location((co_await ask_patiently(id, cluster(vxq::get_cluster_options))).location);
-  const auto nodes = co_await ask_patiently(id, list_cluster_nodes(cluster));
+Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Locations known,
+                                      async::Semaphore places) {
+  const auto common = parse_location((co_await questions.ask(id, cluster(vxq::get_cluster_options), places)).location);
+  const auto nodes = co_await questions.ask(id, list_cluster_nodes(cluster), places);
   std::vector<Async<vxq::NodeConfig>> calls;
   for (const std::string& node : nodes)
-    calls.push_back(
-        ask_patiently(id + "/" + node, cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location"))));
+    calls.push_back(questions.ask(id + "/" + node,
+                                  cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location")), places));
   const auto configs = co_await async::all(std::move(calls));
 
   CachedLocationInfo info;
@@ -77,8 +81,9 @@ Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Lo
   co_return info;
 }
 
-Async<Locations> get_remote_location_info(Remote remote, std::int64_t max_age) {
-  return cached_or_fetched<Locations>(remote_cache(remote.id), kKey, kKey, max_age, fetch_or_recall(remote));
+Async<Locations> get_remote_location_info(Remote remote, std::int64_t max_age, async::Semaphore places) {
+  return cached_or_fetched<Locations>(remote_cache(remote.id), kKey, kKey, max_age,
+                                      fetch_or_recall(remote, std::move(places)));
 }
 
 }  // namespace server

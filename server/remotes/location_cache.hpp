@@ -1,5 +1,6 @@
 // Where on earth the nodes of the remotes stand, as is configured there.
 #pragma once
+#include "async/semaphore.hpp"
 #include "dqz-api-types/node.hpp"
 #include "vxq-client/client.hpp"
 #include "zek-config/remotes.hpp"
@@ -18,12 +19,15 @@ struct CachedLocationInfo {
 };
 
 // Nothing where no node has a location. What was learned less than `max_age` seconds ago is good enough; of a remote
-// that doesn't answer, whatever was learned last. Throws where that is nothing at all.
-Async<std::optional<CachedLocationInfo>> get_remote_location_info(zek_config::Remote remote, std::int64_t max_age);
+// that doesn't answer, whatever was learned last. Throws where that is nothing at all. Whoever asks for several remotes
+// gives all the same places.
+Async<std::optional<CachedLocationInfo>> get_remote_location_info(zek_config::Remote remote, std::int64_t max_age,
+                                                                  async::Semaphore places);
 
 // As the cluster with this id tells them now. A node without a location of its own is where its cluster is; one that
 // doesn't answer is where it was known to be.
 Async<std::optional<CachedLocationInfo>> fetch_node_locations(vxq::VxqClient cluster, std::string id,
-                                                              std::optional<CachedLocationInfo> known);
+                                                              std::optional<CachedLocationInfo> known,
+                                                              async::Semaphore places);
 
 }  // namespace server

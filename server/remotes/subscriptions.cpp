@@ -2,7 +2,7 @@
 
 #include "dqz-client/packages.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/patience.hpp"
+#include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "vxq-client/nodes.hpp"
 #include "vxq-client/packages.hpp"
@@ -16,12 +16,15 @@ using zek_config::Remote;
 
 constexpr const char* kKey = "subscription-state";
 
-Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string remote, std::string node) {
+Questions questions;
+
+Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string remote, std::string node,
+                                             async::Semaphore places) {
   const std::string name = remote + "/" + node;
-  auto answer = co_await ask_patiently(name, cluster(vxq::get_node_subscription, node));
+  auto answer = co_await questions.ask(name, cluster(vxq::get_node_subscription, node), places);
   if (!answer.sockets) {
     try {
-      answer.sockets = (co_await ask_patiently(name, cluster(vxq::get_node_status, node))).cpuinfo.sockets;
+      answer.sockets = (co_await questions.ask(name, cluster(vxq::get_node_status, node), places)).cpuinfo.sockets;
     } catch (const Error&) {  // then nobody knows
     }
   }
@@ -34,9 +37,9 @@ Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string
       .next_due_date = std::move(answer.nextduedate)};
 }
 
-Async<NodeSubscriptionInfo> ask_backup_server(Remote remote) {
+Async<NodeSubscriptionInfo> ask_backup_server(Remote remote, async::Semaphore places) {
   const dqz::DqzClient server(connect_to_remote(remote));
-  auto answer = co_await ask_patiently(remote.id, server(dqz::get_dqz_node_subscription));
+  auto answer = co_await questions.ask(remote.id, server(dqz::get_dqz_node_subscription), std::move(places));
   co_return NodeSubscriptionInfo{.status = answer.status,
                                  .key = answer.key,
                                  .level = zek::subscription_level_from_key(answer.key.value_or("")),
@@ -45,19 +48,20 @@ Async<NodeSubscriptionInfo> ask_backup_server(Remote remote) {
 }
 
 // Asks the nodes that `known` has no record of; all of them where it is empty.
-Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known) {
+Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known, async::Semaphore places) {
   const bool is_cluster = remote.type == zek::RemoteType::vxq;
   const vxq::VxqClient cluster(connect_to_remote(remote));
   if (known.empty() && !is_cluster) known["localhost"];
   if (known.empty())
-    for (const auto& node : co_await ask_patiently(remote.id, list_cluster_nodes(cluster))) known[node];
+    for (const auto& node : co_await questions.ask(remote.id, list_cluster_nodes(cluster), places)) known[node];
 
   std::vector<std::optional<NodeSubscriptionInfo>*> missing;
   std::vector<Async<NodeSubscriptionInfo>> calls;
   for (auto& [node, info] : known) {
     if (info) continue;
     missing.push_back(&info);
-    calls.push_back(is_cluster ? ask_cluster_node(cluster, remote.id, node) : ask_backup_server(remote));
+    calls.push_back(is_cluster ? ask_cluster_node(cluster, remote.id, node, places)
+                               : ask_backup_server(remote, places));
   }
   auto answers = co_await async::all(std::move(calls));
   for (std::size_t i = 0; i < missing.size(); ++i)
@@ -67,13 +71,14 @@ Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known) {
 
 }  // namespace
 
-Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max_age) {
+Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max_age, async::Semaphore places) {
   const NamespacedCache cache = remote_cache(remote.id);
   const auto known =
       co_await async::blocking([=] { return cache.get_if_readable<CachedSubscriptionState>(kKey, kKey, max_age); });
   const auto has_answered = [](const auto& node) { return node.second.has_value(); };
   if (known && std::ranges::all_of(known->value.node_info, has_answered)) co_return known->value.node_info;
-  auto nodes = co_await fetch(std::move(remote), known ? known->value.node_info : NodeSubscriptions());
+  auto nodes =
+      co_await fetch(std::move(remote), known ? known->value.node_info : NodeSubscriptions(), std::move(places));
   // The answers are as old as the oldest of them.
   const std::int64_t timestamp = known ? known->timestamp : sys::epoch_i64();
   co_return co_await async::blocking(

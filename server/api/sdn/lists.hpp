@@ -1,8 +1,7 @@
 // Lists of the networks of all clusters. Each object is shown as its cluster does, beside the name of that remote.
 #pragma once
 #include "server/remotes/connections.hpp"
-#include "server/remotes/parallel_fetcher.hpp"
-#include "server/remotes/patience.hpp"
+#include "server/remotes/questions.hpp"
 #include "server/remotes/resources/scope.hpp"
 
 namespace api {
@@ -33,20 +32,22 @@ struct ListOnClusters {
 template <class Object, class List, class Failed>
 Async<std::vector<OfRemote<Object>>> list_on_clusters(std::optional<std::vector<std::string>> remotes,
                                                       router::RpcEnvironment env, List list, Failed failed) {
-  const auto clusters = co_await async::blocking([remotes = std::move(remotes), env = std::move(env)] {
+  static server::Questions questions;
+  auto clusters = co_await async::blocking([remotes = std::move(remotes), env = std::move(env)] {
     const server::Scope scope(env, {});
     scope.require_any_resource();
     return server::visible_remotes(scope, {.type = zek::RemoteType::vxq, .ids = remotes});
   });
-  auto results = co_await server::run_on_all_remotes(clusters, [&](zek_config::Remote remote, std::string) {
-    return server::ask_patiently(remote.id, list(vxq::VxqClient(server::connect_to_remote(remote))));
+  std::ranges::sort(clusters, {}, &zek_config::Remote::id);
+  auto found = co_await server::ask_all(std::move(clusters), [&](zek_config::Remote remote, async::Semaphore places) {
+    return questions.ask(remote.id, list(vxq::VxqClient(server::connect_to_remote(remote))), places);
   });
   std::vector<OfRemote<Object>> all;
-  for (auto& [remote, fetched] : results) {
-    if (auto& objects = fetched.outcome.result)
-      for (auto& object : *objects) all.push_back({remote, std::move(object)});
+  for (auto& [remote, objects] : found) {
+    if (objects)
+      for (auto& object : *objects) all.push_back({remote.id, std::move(object)});
     else
-      failed(remote, chain(objects.error()));
+      failed(remote.id, chain(objects.error()));
   }
   co_return all;
 }

@@ -2,8 +2,7 @@
 // nothing from the others.
 #include "server/api/remote_method.hpp"
 #include "server/api/vxq/vxq.hpp"
-#include "server/remotes/parallel_fetcher.hpp"
-#include "server/remotes/patience.hpp"
+#include "server/remotes/questions.hpp"
 #include "server/remotes/resources/scope.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/firewall.hpp"
@@ -76,42 +75,43 @@ struct RemoteFirewallSummary {
   }
 };
 
-// Asks one cluster or node, one question after the other. After one that is left unanswered it isn't asked any more.
-class Questions {
+server::Questions questions;  // to clusters, their nodes and their guests
+
+// Asks about one place after the other. When two in a row are silent, the rest isn't asked.
+class Interview {
  public:
-  explicit Questions(std::string to) : to_(std::move(to)) {}
+  explicit Interview(async::Semaphore places) : places_(std::move(places)) {}
 
-  bool is_silent() const { return is_silent_; }
-
+  // Nothing where there is no answer.
   template <class T>
-  Async<std::optional<T>> ask(Async<T> question) {
-    if (is_silent_) co_return std::nullopt;
+  Async<std::optional<T>> ask(std::string name, Async<T> question) {
     try {
-      co_return co_await server::ask_patiently(to_, std::move(question));
-    } catch (const async::TimedOut&) {
-      is_silent_ = true;
+      co_return co_await questions.ask(std::move(name), std::move(question), places_,
+                                       silent_ > 0 ? server::kTurn : server::kPatience);
     } catch (const std::exception&) {
+      co_return std::nullopt;
     }
-    co_return std::nullopt;
+  }
+
+  template <class Options>
+  Async<Status> summarize(std::string name, Async<Options> options, Async<std::vector<vxq::ListFirewallRules>> rules,
+                          bool is_on_by_default) {
+    if (silent_ == 2) co_return std::nullopt;
+    const auto found = co_await ask(name, std::move(options));
+    const auto list = co_await ask(name, std::move(rules));
+    silent_ = questions.is_silent(name) ? silent_ + 1 : 0;
+    if (!found || !list) co_return std::nullopt;
+    const std::optional<std::int64_t> on = 1;
+    co_return FirewallSummary{
+        .enabled = found->enable ? *found->enable != 0 : is_on_by_default,
+        .all = list->size(),
+        .active = static_cast<std::uint64_t>(std::ranges::count(*list, on, &vxq::ListFirewallRules::enable))};
   }
 
  private:
-  std::string to_;
-  bool is_silent_ = false;
+  async::Semaphore places_;
+  int silent_ = 0;  // in a row
 };
-
-template <class Options>
-Async<Status> summarize(Questions& questions, Async<Options> options, Async<std::vector<vxq::ListFirewallRules>> rules,
-                        bool is_on_by_default) {
-  const auto found = co_await questions.ask(std::move(options));
-  const auto list = co_await questions.ask(std::move(rules));
-  if (!found || !list) co_return std::nullopt;
-  const std::optional<std::int64_t> on = 1;
-  co_return FirewallSummary{
-      .enabled = found->enable ? *found->enable != 0 : is_on_by_default,
-      .all = list->size(),
-      .active = static_cast<std::uint64_t>(std::ranges::count(*list, on, &vxq::ListFirewallRules::enable))};
-}
 
 Async<std::vector<ClusterResource>> list_guests(const VxqClient& cluster) {
   return cluster(vxq::list_cluster_resources, vxq::ClusterResourceKind("vm"));
@@ -119,11 +119,12 @@ Async<std::vector<ClusterResource>> list_guests(const VxqClient& cluster) {
 
 // `guests` are those of the whole cluster.
 Async<NodeFirewallSummary> summarize_node(VxqClient cluster, std::string remote, std::string node,
-                                          const std::vector<ClusterResource>& guests) {
-  Questions questions(fmt::format("{}/{}", remote, node));
+                                          const std::vector<ClusterResource>& guests, async::Semaphore places) {
+  Interview interview(std::move(places));
+  const std::string name = fmt::format("{}/{}", remote, node);
   NodeFirewallSummary summary{.node = node};
-  summary.status = co_await summarize(questions, cluster(vxq::get_node_firewall_options, node),
-                                      cluster(vxq::list_node_firewall_rules, node), true);
+  summary.status = co_await interview.summarize(name, cluster(vxq::get_node_firewall_options, node),
+                                                cluster(vxq::list_node_firewall_rules, node), true);
   for (const ClusterResource& guest : guests) {
     const bool is_machine = guest.type == "qemu";
     if (guest.node != node || !guest.vmid || !(is_machine || guest.type == "lxc")) continue;
@@ -131,53 +132,52 @@ Async<NodeFirewallSummary> summarize_node(VxqClient cluster, std::string remote,
     const auto& rules = is_machine ? vxq::list_qemu_firewall_rules : vxq::list_lxc_firewall_rules;
     summary.guests.push_back({.vmid = *guest.vmid,
                               .name = guest.name.value_or(""),
-                              .status = co_await summarize(questions, cluster(options, node, *guest.vmid),
-                                                           cluster(rules, node, *guest.vmid), false),
+                              .status = co_await interview.summarize(fmt::format("{}/{}", name, *guest.vmid),
+                                                                     cluster(options, node, *guest.vmid),
+                                                                     cluster(rules, node, *guest.vmid), false),
                               .kind = is_machine ? GuestKind::qemu : GuestKind::lxc});
   }
   co_return summary;
 }
 
-// Those who ask several remotes share the places.
 Async<RemoteFirewallSummary> summarize_remote(Remote remote, async::Semaphore places) {
-  RemoteFirewallSummary summary{.remote = remote.id};
   const VxqClient cluster(server::connect_to_remote(remote));
-  auto place = co_await places.acquire();
-  Questions questions(remote.id);
-  const auto guests = co_await questions.ask(list_guests(cluster));
+  Interview interview(places);
+  Status status;
+  const auto guests = co_await interview.ask(remote.id, list_guests(cluster));
   if (guests)
-    summary.status = co_await summarize(questions, cluster(vxq::get_cluster_firewall_options),
-                                        cluster(vxq::list_cluster_firewall_rules), false);
-  place.reset();
-  if (questions.is_silent()) co_return summary;
+    status = co_await interview.summarize(remote.id, cluster(vxq::get_cluster_firewall_options),
+                                          cluster(vxq::list_cluster_firewall_rules), false);
+  const auto nodes = co_await interview.ask(remote.id, server::list_cluster_nodes(cluster));
+  if (!nodes) co_return RemoteFirewallSummary{.remote = remote.id};
 
   const std::vector<ClusterResource> known = guests.value_or(std::vector<ClusterResource>());
-  const auto nodes = co_await server::run_on_nodes(
-      remote,
-      [&](Remote at, std::string node) { return summarize_node(cluster, std::move(at.id), std::move(node), known); },
-      places);
-  if (!nodes) co_return RemoteFirewallSummary{.remote = remote.id};
-  for (const auto& node : *nodes)
-    if (node.result) summary.nodes.push_back(*node.result);
+  const async::Semaphore own(server::kCallsAtOncePerRemote);
+  auto summarize = [&](std::string node) -> Async<NodeFirewallSummary> {
+    const auto place = co_await own.acquire();
+    co_return co_await summarize_node(cluster, remote.id, std::move(node), known, places);
+  };
+  std::vector<Async<NodeFirewallSummary>> members;
+  for (const std::string& node : *nodes) members.push_back(summarize(node));
+  RemoteFirewallSummary summary{.remote = remote.id, .status = status};
+  for (auto& node : co_await async::all(std::move(members))) summary.nodes.push_back(std::move(node.value()));
   co_return summary;
 }
 
-Async<std::vector<RemoteFirewallSummary>> get_all(NoParameters, RpcEnvironment env) {
-  const auto clusters = co_await async::blocking(
-      [env] { return server::visible_remotes(server::Scope(env, {}), {.type = zek::RemoteType::vxq}); });
-  const async::Semaphore places(server::kCallsAtOnce);
-  std::vector<Async<RemoteFirewallSummary>> questions;
-  for (const Remote& cluster : clusters) questions.push_back(summarize_remote(cluster, places));
-  const auto answers = co_await async::all(std::move(questions));
+Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters) {
   std::vector<RemoteFirewallSummary> all;
-  for (std::size_t i = 0; i < clusters.size(); ++i)
-    all.push_back(answers[i].value_or(RemoteFirewallSummary{.remote = clusters[i].id}));
+  for (auto& [cluster, summary] : co_await server::ask_all(std::move(clusters), summarize_remote))
+    all.push_back(summary.value_or(RemoteFirewallSummary{.remote = cluster.id}));
   co_return all;
 }
 
+Async<std::vector<RemoteFirewallSummary>> get_all(NoParameters, RpcEnvironment env) {
+  co_return co_await summarize_all(co_await async::blocking(
+      [env] { return server::visible_remotes(server::Scope(env, {}), {.type = zek::RemoteType::vxq}); }));
+}
+
 Async<RemoteFirewallSummary> get_of_remote(InRemote at, RpcEnvironment) {
-  return summarize_remote(server::configured_remote(at.remote, zek::RemoteType::vxq),
-                          async::Semaphore(server::kCallsAtOnce));
+  co_return (co_await summarize_all({server::configured_remote(at.remote, zek::RemoteType::vxq)})).front();
 }
 
 }  // namespace
@@ -195,7 +195,8 @@ constinit const Router node_firewall_status =
     remote_get<"Get firewall status of a specific node.", kMayAuditRemote,
                [](const VxqClient& cluster, InNode at) -> Async<NodeFirewallSummary> {
                  const auto guests = co_await list_guests(cluster);
-                 co_return co_await summarize_node(cluster, at.remote, at.node, guests);
+                 co_return co_await summarize_node(cluster, at.remote, at.node, guests,
+                                                   async::Semaphore(server::kCallsAtOnce));
                }>;
 
 }  // namespace api

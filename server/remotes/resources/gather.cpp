@@ -3,12 +3,11 @@
 #include "dqz-client/datastores.hpp"
 #include "dqz-client/node.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "server/remotes/resources/convert.hpp"
 #include "server/remotes/resources/scope.hpp"
 #include "server/remotes/resources/search.hpp"
-#include "server/remotes/shared_names.hpp"
 #include "vxq-client/cluster.hpp"
 
 using namespace schema;
@@ -29,13 +28,6 @@ using zek_config::Remote;
 
 constexpr const char* kCacheKey = "resources";
 using Clock = std::chrono::steady_clock;
-
-// How long a list waits for its remotes; how long one of them keeps its place or is asked in any case; and how long one
-// is looked at that was silent the last time.
-constexpr std::chrono::milliseconds kPatience(10'000), kShortPatience(1'000), kGlimpse(200);
-// Calls to remotes at once. Those that were silent leave half of them to the others.
-constexpr std::size_t kMostOpen = 200;
-constexpr const char* kSilent = "the remote doesn't answer";
 
 Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluster) {
   auto entries = co_await cluster(vxq::list_cluster_resources, {});
@@ -73,89 +65,60 @@ Async<CachedResources> fetch_for_cache(Remote remote) {
   co_return CachedResources{co_await fetch_remote_resources(std::move(remote)), 0};
 }
 
-// A fetch that may have several waiting for it. It runs to its end even when all of them have gone.
+// A fetch that several lists may wait for. It runs to its end even when all of them have gone.
 struct Fetch {
-  async::Latch ended;
-  std::chrono::steady_clock::time_point deadline;  // nobody waits longer
+  std::shared_ptr<QuestionFor<std::vector<Resource>>> question;
   std::size_t waiting = 0;
-  std::expected<std::vector<Resource>, std::exception_ptr> result;
-  std::mutex mutex;  // guards the end
+  std::mutex mutex = {};  // guards the end
 
   // The last of those who wait gets the list itself.
   std::vector<Resource> take() {
     std::lock_guard lock(mutex);
-    if (!result) std::rethrow_exception(result.error());
-    return --waiting == 0 ? std::move(*result) : *result;
+    auto& resources = question->answer;
+    if (!resources) std::rethrow_exception(resources.error());
+    return --waiting == 0 ? std::move(*resources) : *resources;
   }
 };
 
 class Fetches {
  public:
-  // The one that goes on for a remote with just this configuration, or a new one, for a list that ends its waiting at
-  // `end`. Nothing while too many are under way.
-  std::shared_ptr<Fetch> join(const Remote& remote, Clock::time_point end) {
+  Async<std::vector<Resource>> join(Remote remote, Clock::time_point end, async::Semaphore::Permit place) {
+    const auto fetch = find_or_begin(remote, end);
+    co_await questions_.wait(*fetch->question, std::move(place));
+    co_return fetch->take();
+  }
+
+ private:
+  // The one that goes on for a remote with just this configuration, or a new one.
+  std::shared_ptr<Fetch> find_or_begin(const Remote& remote, Clock::time_point end) {
     std::string key = schema::write_json(remote);
     std::lock_guard lock(mutex_);
     auto known = under_way_.find(key);
     if (known == under_way_.end()) {
-      const auto now = Clock::now();
-      const bool was_silent = silent_.contains(remote.id);
-      if (was_silent && under_way_.size() >= kMostOpen / 2) throw Error(kSilent);
-      if (under_way_.size() >= kMostOpen) return nullptr;
-      auto fetch = std::make_shared<Fetch>();
-      fetch->deadline = was_silent ? now + kGlimpse : std::max(end, now + kShortPatience);
-      known = under_way_.emplace(key, std::move(fetch)).first;
-      async::spawn(run(known->second, std::move(key), remote));
+      auto question = questions_.begin(key, run(key, remote), async::next_loop(), end);
+      known = under_way_.emplace(std::move(key), new Fetch{std::move(question)}).first;
     }
     ++known->second->waiting;
     return known->second;
   }
 
- private:
-  Async<void> run(std::shared_ptr<Fetch> fetch, std::string key, Remote remote) {
-    const auto start = Clock::now();
-    try {
-      auto fetched = co_await cached_or_fetched(remote_cache(remote.id), kCacheKey, "", 0, fetch_for_cache(remote));
-      fetch->result = std::move(fetched.resources);
-    } catch (...) {
-      fetch->result = std::unexpected(std::current_exception());
-    }
-    if (Clock::now() - start > (fetch->result ? kPatience : kShortPatience))
-      silent_.insert(remote.id);
-    else
-      silent_.erase(remote.id);
-    {
-      std::lock_guard lock(mutex_);
-      under_way_.erase(key);
-    }
-    fetch->ended.set();
+  Async<std::vector<Resource>> run(std::string key, Remote remote) {
+    struct End {
+      Fetches& all;
+      const std::string& key;
+      ~End() {
+        std::lock_guard lock(all.mutex_);
+        all.under_way_.erase(key);
+      }
+    } end{*this, key};
+    co_return (co_await cached_or_fetched(remote_cache(remote.id), kCacheKey, "", 0, fetch_for_cache(remote)))
+        .resources;
   }
 
+  Questions questions_;
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<Fetch>> under_way_;
-  SharedNames silent_;
 };
-
-// Until the fetch has ended, or the time.
-Async<void> wait_for(const Fetch& fetch, Clock::time_point end) {
-  if (!fetch.ended.is_set() && Clock::now() < end)
-    co_await async::race(fetch.ended.wait(), async::sleep(end - Clock::now()));
-}
-
-Async<std::vector<Resource>> join_fetch(Remote remote, Clock::time_point end, async::Semaphore::Permit place) {
-  static Fetches fetches;
-  auto fetch = fetches.join(remote, end);
-  for (; !fetch; fetch = fetches.join(remote, end)) {
-    if (Clock::now() > end) throw Error("too many other remotes don't answer");
-    co_await async::sleep(kGlimpse);
-  }
-  const auto now = Clock::now();
-  if (fetch->deadline > now + kGlimpse) co_await wait_for(*fetch, std::min(fetch->deadline, now + kShortPatience));
-  place.reset();
-  co_await wait_for(*fetch, fetch->deadline);
-  if (!fetch->ended.is_set()) throw Error(kSilent);
-  co_return fetch->take();
-}
 
 // Why there are no resources: the error that is being handled.
 std::string failure() {
@@ -225,7 +188,8 @@ std::optional<RemoteResourcesEntry> ResourcePlan::known(const Remote& remote) co
 Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, async::Semaphore::Permit place) const {
   RemoteResourcesEntry entry{remote, {}, {}};
   try {
-    entry.resources = co_await join_fetch(remote, end_, std::move(place));
+    static Fetches fetches;
+    entry.resources = co_await fetches.join(remote, end_, std::move(place));
     co_return entry;
   } catch (const std::exception&) {
     entry.error = failure();

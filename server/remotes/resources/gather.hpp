@@ -63,7 +63,7 @@ Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_
   // Megabytes that are read, narrowed and written on one thread stay in its processor's cache.
   auto shown = co_await async::blocking([=] {
     auto known = plan->known(remote);
-    return known ? std::optional(show(std::move(*known))) : std::nullopt;
+    return known ? std::make_optional(show(std::move(*known))) : std::nullopt;  // a known remote may show nothing
   });
   if (shown) co_return std::move(*shown);
   auto entry = co_await plan->fetch(std::move(remote), std::move(place));

@@ -91,6 +91,12 @@ bool Scope::selects_remote(std::string_view remote) const {
          ((view_->include_all.value_or(false) || names(view_->include, remote)) && !names(view_->exclude, remote));
 }
 
+Scope fleet_scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view) {
+  const auto users = access_control::CachedUserInfo::load();
+  const bool sees_all = !view && users->holds(access_control::caller_of(caller), "resource", kResourceAudit);
+  return sees_all ? Scope() : Scope(caller, view);
+}
+
 std::vector<zek_config::Remote> visible_remotes(const Scope& scope, const RemoteFilter& filter) {
   auto remotes = zek_config::configured_remotes(filter.type);
   std::erase_if(remotes, [&](const zek_config::Remote& remote) {

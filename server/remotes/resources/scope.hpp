@@ -36,6 +36,9 @@ class Scope {
   std::optional<zek_config::ViewConfig> view_;
 };
 
+// For lists that show all remotes to whoever may audit "/resource", even where that right doesn't reach down to them.
+Scope fleet_scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view);
+
 struct RemoteFilter {
   std::optional<zek::RemoteType> type = {};
   std::optional<std::vector<std::string>> ids = {};  // unknown ones are passed over
