@@ -10,6 +10,7 @@
 #include "http/server.hpp"
 #include "http/testing.hpp"
 #include "text/testing.hpp"
+#include "text/utf8.hpp"
 
 namespace http {
 namespace {
@@ -333,8 +334,10 @@ TEST_F(TrustTest, TakesVerifiedAndPinnedCertificates) {
   for (const Case& c : cases) {
     TlsOptions options;
     if (!c.pin.empty()) options.fingerprint = Fingerprint::parse(fingerprint_of(folder_, c.pin));
+    const std::string shown = c.pin.empty() ? "" : fingerprint_of(folder_, c.server);
     EXPECT_THAT(async::run(ask(c.server, options)),
-                c.taken ? Matcher<std::string>("200 ok") : HasSubstr("certificate verify failed"))
+                c.taken ? Matcher<std::string>("200 ok")
+                        : AllOf(HasSubstr("certificate verify failed"), HasSubstr(text::to_lower(shown))))
         << c.server << " with the fingerprint of " << c.pin;
   }
 }

@@ -86,7 +86,10 @@ Async<void> start_tls(std::shared_ptr<Socket> socket, std::string host,
   try {
     co_await socket->handshake(std::move(tls));
   } catch (const std::exception& error) {
-    throw TlsError(SSL_get_verify_result(handle) != X509_V_OK, error.what());
+    std::string reason = error.what();
+    if (const Fingerprint* refused = refused_fingerprint(handle))
+      reason += fmt::format(" - the certificate has the fingerprint {}", refused->to_string());
+    throw TlsError(SSL_get_verify_result(handle) != X509_V_OK, std::move(reason));
   }
 }
 

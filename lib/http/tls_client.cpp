@@ -14,9 +14,18 @@ constexpr const char* kCiphers = "DEFAULT:!aNULL:!eNULL:!MD5:!3DES:!DES:!RC4:!ID
 
 Fingerprint fingerprint_of(const X509* certificate) { return Fingerprint(keys::certificate_digest(certificate)); }
 
+// Where a connection keeps the fingerprint that was refused.
+int refused_index() {
+  static const int index = SSL_get_ex_new_index(
+      0, nullptr, nullptr, nullptr,
+      [](void*, void* refused, CRYPTO_EX_DATA*, int, long, void*) { delete static_cast<Fingerprint*>(refused); });
+  return index;
+}
+
 // Judges a certificate that doesn't verify. `failed` may belong to an authority that the server sent along: the pin
 // then still counts for the server's own.
-bool accepts(const TlsOptions& options, const X509* own, const X509* failed) {
+bool accepts(SSL* tls, const X509* own, const X509* failed) {
+  const auto& options = *static_cast<const TlsOptions*>(SSL_get_app_data(tls));
   if (options.probe) {
     options.probe(keys::certificate_to_pem(own));
     return true;
@@ -24,22 +33,22 @@ bool accepts(const TlsOptions& options, const X509* own, const X509* failed) {
   if (!options.fingerprint) return false;
   const Fingerprint shown = fingerprint_of(own);
   if (shown == *options.fingerprint || fingerprint_of(failed) == *options.fingerprint) return true;
-  logging::error("bad fingerprint: {}", shown.to_string());
-  logging::error("expected fingerprint: {}", options.fingerprint->to_string());
-  logging::error("If this fingerprint has worked before, it is possible that it changed on the remote");
-  logging::error("side. This can happen, for example, if the remote rotates it's certificate regularly.");
-  logging::error("If you are sure no machine-in-the-middle attack (MitM) occured, it is safe to set the");
-  logging::error("above 'bad fingerpint' as the new fingerprint for the remote.");
+  if (!SSL_get_ex_data(tls, refused_index())) SSL_set_ex_data(tls, refused_index(), new Fingerprint(shown));
+  logging::debug("bad fingerprint: {}", shown.to_string());
+  logging::debug("expected fingerprint: {}", options.fingerprint->to_string());
+  logging::debug("If this fingerprint has worked before, it is possible that it changed on the remote");
+  logging::debug("side. This can happen, for example, if the remote rotates it's certificate regularly.");
+  logging::debug("If you are sure no machine-in-the-middle attack (MitM) occured, it is safe to set the");
+  logging::debug("above 'bad fingerpint' as the new fingerprint for the remote.");
   return false;
 }
 
 // OpenSSL calls it for every check of every certificate.
 int verify(int valid, X509_STORE_CTX* store) {
   if (valid) return 1;
-  const auto* tls = static_cast<SSL*>(X509_STORE_CTX_get_ex_data(store, SSL_get_ex_data_X509_STORE_CTX_idx()));
+  auto* tls = static_cast<SSL*>(X509_STORE_CTX_get_ex_data(store, SSL_get_ex_data_X509_STORE_CTX_idx()));
   try {
-    const auto& options = *static_cast<const TlsOptions*>(SSL_get_app_data(tls));
-    if (!accepts(options, X509_STORE_CTX_get0_cert(store), X509_STORE_CTX_get_current_cert(store))) return 0;
+    if (!accepts(tls, X509_STORE_CTX_get0_cert(store), X509_STORE_CTX_get_current_cert(store))) return 0;
   } catch (const std::exception& error) {
     logging::error("{}", error.what());
     return 0;
@@ -95,6 +104,10 @@ Tls prepare_tls(const TlsOptions& options, const std::string& host) {
                                          SSL_set_tlsext_host_name(tls.get(), name.c_str());
   if (!done) throw Error("{}", take_tls_error());
   return tls;
+}
+
+const Fingerprint* refused_fingerprint(const SSL* tls) {
+  return static_cast<const Fingerprint*>(SSL_get_ex_data(tls, refused_index()));
 }
 
 }  // namespace http

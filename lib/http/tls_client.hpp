@@ -41,4 +41,7 @@ using Tls = std::unique_ptr<SSL, FreeSsl>;
 // The client's side of a new connection to this host. `options` must outlive the handshake.
 Tls prepare_tls(const TlsOptions& options, const std::string& host);
 
+// That of the server, where the handshake failed because another one is pinned; else null.
+const Fingerprint* refused_fingerprint(const SSL* tls);
+
 }  // namespace http

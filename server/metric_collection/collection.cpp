@@ -217,8 +217,10 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
     const std::lock_guard lock(collection->mutex);
     collection->sizes[remote.id] = size;
   } catch (const Error& error) {
+    const bool is_new = !status.error;
     status.error = chain(error);
-    logging::error("could not fetch metrics from '{}': {}", remote.id, *status.error);
+    logging::log(is_new ? logging::Level::kError : logging::Level::kDebug, "could not fetch metrics from '{}': {}",
+                 remote.id, *status.error);
   }
   co_return status;
 }

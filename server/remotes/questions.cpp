@@ -6,7 +6,7 @@ namespace server {
 
 using Clock = std::chrono::steady_clock;
 
-// How long is waited for somebody who was silent when he was asked last.
+// How long a list waits for somebody who was silent when he was asked last.
 static constexpr std::chrono::milliseconds kGlimpse(200);
 static constexpr const char* kSilent = "the remote doesn't answer";
 

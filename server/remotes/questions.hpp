@@ -14,8 +14,8 @@ namespace server {
 
 // How long a list waits for those whom it asks.
 inline constexpr std::chrono::milliseconds kPatience(10'000);
-// How long somebody silent keeps his place among those who are asked at once; and how long anybody is waited for, be
-// the list's time over or not.
+// So long it waits for everybody, even when its time is over. Whoever has said nothing by then leaves his place, among
+// those who are asked at once, to the next one.
 inline constexpr std::chrono::milliseconds kTurn(1'000);
 
 // One that is under way. It goes on to its end when nobody waits any more.

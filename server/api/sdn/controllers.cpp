@@ -1,4 +1,3 @@
-#include "logging/log.hpp"
 #include "server/api/sdn/lists.hpp"
 #include "server/api/sdn/sdn.hpp"
 #include "vxq-client/sdn.hpp"
@@ -19,12 +18,8 @@ struct ListControllers : ListOnClusters {
 
 Async<std::vector<OfRemote<vxq::SdnController>>> list_controllers(ListControllers wanted, RpcEnvironment env) {
   return list_on_clusters<vxq::SdnController>(
-      wanted.remotes, std::move(env),
-      [=](const vxq::VxqClient& cluster) {
+      "controllers", wanted.remotes, std::move(env), [=](const vxq::VxqClient& cluster) {
         return cluster(vxq::list_sdn_controllers, wanted.pending, wanted.running, wanted.ty);
-      },
-      [](const std::string& remote, const std::string& error) {
-        logging::error("could not fetch controllers from remote {}: {}", remote, error);
       });
 }
 

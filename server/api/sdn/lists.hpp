@@ -1,8 +1,10 @@
 // Lists of the networks of all clusters. Each object is shown as its cluster does, beside the name of that remote.
 #pragma once
+#include "logging/log.hpp"
 #include "server/remotes/connections.hpp"
 #include "server/remotes/questions.hpp"
 #include "server/remotes/resources/scope.hpp"
+#include "server/remotes/shared_names.hpp"
 
 namespace api {
 
@@ -27,12 +29,14 @@ struct ListOnClusters {
   }
 };
 
-// Calls `list(VxqClient)` for every cluster that the caller may see and asks for. `failed(remote, error)` is told of
-// those that don't answer; the others are listed all the same.
-template <class Object, class List, class Failed>
-Async<std::vector<OfRemote<Object>>> list_on_clusters(std::optional<std::vector<std::string>> remotes,
-                                                      router::RpcEnvironment env, List list, Failed failed) {
+// Calls `list(VxqClient)` for every cluster that the caller may see and asks for. Those that don't answer are missing;
+// the log says so when it begins, and calls what they should have listed `objects`.
+template <class Object, class List>
+Async<std::vector<OfRemote<Object>>> list_on_clusters(std::string_view objects,
+                                                      std::optional<std::vector<std::string>> remotes,
+                                                      router::RpcEnvironment env, List list) {
   static server::Questions questions;
+  static server::SharedNames missing;
   auto clusters = co_await async::blocking([remotes = std::move(remotes), env = std::move(env)] {
     const server::Scope scope(env, {});
     scope.require_any_resource();
@@ -43,11 +47,14 @@ Async<std::vector<OfRemote<Object>>> list_on_clusters(std::optional<std::vector<
     return questions.ask(remote.id, list(vxq::VxqClient(server::connect_to_remote(remote))), places);
   });
   std::vector<OfRemote<Object>> all;
-  for (auto& [remote, objects] : found) {
-    if (objects)
-      for (auto& object : *objects) all.push_back({remote.id, std::move(object)});
-    else
-      failed(remote.id, chain(objects.error()));
+  for (auto& [remote, answer] : found) {
+    if (answer) {
+      missing.erase(remote.id);
+      for (Object& object : *answer) all.push_back({remote.id, std::move(object)});
+    } else {
+      logging::log(missing.insert(remote.id) ? logging::Level::kError : logging::Level::kDebug,
+                   "could not fetch {} from remote {}: {}", objects, remote.id, chain(answer.error()));
+    }
   }
   co_return all;
 }

@@ -10,12 +10,9 @@ namespace api {
 namespace {
 
 Async<std::vector<OfRemote<vxq::SdnVnet>>> list_vnets(ListOnClusters wanted, RpcEnvironment env) {
-  return list_on_clusters<vxq::SdnVnet>(
-      wanted.remotes, std::move(env),
-      [=](const vxq::VxqClient& cluster) { return cluster(vxq::list_sdn_vnets, wanted.pending, wanted.running); },
-      [](const std::string& remote, const std::string& error) {
-        logging::error("could not fetch vnets from remote {}: {}", remote, error);
-      });
+  return list_on_clusters<vxq::SdnVnet>("vnets", wanted.remotes, std::move(env), [=](const vxq::VxqClient& cluster) {
+    return cluster(vxq::list_sdn_vnets, wanted.pending, wanted.running);
+  });
 }
 
 struct CreateVnetRemote {

@@ -1,4 +1,3 @@
-#include "logging/log.hpp"
 #include "server/api/sdn/create.hpp"
 #include "server/api/sdn/lists.hpp"
 #include "server/api/sdn/sdn.hpp"
@@ -18,14 +17,9 @@ struct ListZones : ListOnClusters {
 };
 
 Async<std::vector<OfRemote<vxq::SdnZone>>> list_zones(ListZones wanted, RpcEnvironment env) {
-  return list_on_clusters<vxq::SdnZone>(
-      wanted.remotes, std::move(env),
-      [=](const vxq::VxqClient& cluster) {
-        return cluster(vxq::list_sdn_zones, wanted.pending, wanted.running, wanted.ty);
-      },
-      [](const std::string& remote, const std::string& error) {
-        logging::error("could not fetch zones from remote {}: {}", remote, error);
-      });
+  return list_on_clusters<vxq::SdnZone>("zones", wanted.remotes, std::move(env), [=](const vxq::VxqClient& cluster) {
+    return cluster(vxq::list_sdn_zones, wanted.pending, wanted.running, wanted.ty);
+  });
 }
 
 struct CreateZoneRemote {
