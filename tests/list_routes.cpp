@@ -1,57 +1,87 @@
-// Prints every method of the API, one a line, with tabs between: verb, URL, right, daemon, description.
+// Prints every method of the API, one a line, with tabs between: verb, URL, right, daemon, description. With a path, it
+// prints all there is to know about the methods there.
 #include "access-control/privileges.hpp"
+#include "command-line/parameter_text.hpp"
 #include "json/writer.hpp"
 #include "server/api/root.hpp"
+#include "text/utf8.hpp"
 
 using namespace router;
+using namespace schema;
 
 namespace {
 
-std::string names_of(const Permission& permission) {
-  std::string names;
-  for (const auto& privilege : access_control::kPrivileges)
-    if (permission.privileges & privilege.bit)
-      names.append(names.empty() ? "" : permission.partial ? " or " : " and ").append(privilege.name);
-  return names;
+auto methods(const Router& router) {
+  return std::vector{std::pair("GET", router.get), {"PUT", router.put}, {"POST", router.post}, {"DELETE", router.del}};
 }
 
-std::string to_text(const Permission& permission) {
-  using enum Permission::Kind;
-  switch (permission.kind) {
-    case superuser:
-      return "superuser";
-    case world:
-      return "everybody";
-    case anybody:
-      return "any user";
-    case user:
-      return fmt::format("user {}", permission.name);
-    case user_param:
-      return fmt::format("the user in {{{}}}", permission.name);
-    case group:
-      return fmt::format("group {}", permission.name);
-    case privilege:
-      return fmt::format("{} on /{}", names_of(permission), permission.name);
-    case all:
-    case any:
-      break;
-  }
-  std::string text;
-  for (const Permission& member : permission.inner)
-    text += (text.empty() ? "" : permission.kind == all ? " and " : " or ") + to_text(member);
-  return "(" + text + ")";
-}
+const char* daemon_of(const ApiMethod& method) { return method.is_protected ? "zek-privd" : "zek-apid"; }
 
 void list(const Router& router, const std::string& url) {
-  for (const auto& [verb, method] :
-       {std::pair("GET", router.get), {"PUT", router.put}, {"POST", router.post}, {"DELETE", router.del}})
+  for (const auto& [verb, method] : methods(router))
     if (method)
-      fmt::print("{}\t{}\t{}\t{}\t{}\n", verb, url.empty() ? "/" : url, to_text(*method->access),
-                 method->is_protected ? "zek-privd" : "zek-apid", json::quoted(method->description));
+      fmt::print("{}\t{}\t{}\t{}\t{}\n", verb, url.empty() ? "/" : url, access_control::to_text(*method->access),
+                 daemon_of(*method), json::quoted(method->description));
   for (const Subdirectory& child : router.subdirectories) list(*child.router, fmt::format("{}/{}", url, child.name));
   if (router.match_all.router) list(*router.match_all.router, fmt::format("{}/{{{}}}", url, router.match_all.name));
 }
 
+std::string limits_of(const StringSchema& text) {
+  std::string limits;
+  if (text.min_length || text.max_length)
+    limits = fmt::format(" ({} to {} characters)", text.min_length.value_or(0),
+                         text.max_length ? std::to_string(*text.max_length) : "any number of");
+  if (const auto* pattern = std::get_if<const text::Regex*>(&text.format))
+    limits += fmt::format(" matching {}", (*pattern)->pattern());
+  return limits;
+}
+
+void print_properties(const Schema& object, std::size_t indent);
+
+// One line with its type, then what it is and what it consists of.
+void print_value(std::string_view name, const Schema& value, std::size_t indent) {
+  const auto* list = value.as<ArraySchema>();
+  const Schema& one = list ? *list->items : value;
+  const auto* text = one.as<StringSchema>();
+  fmt::print("{:{}}{}: {}{}{}{}\n", "", indent, name, list ? "list of " : "", command_line::schema_type_text(one),
+             text ? limits_of(*text) : "", command_line::default_text(value));
+  const std::string margin(indent + 4, ' ');
+  if (const auto description = value.description(); !description.empty())
+    fmt::print("{}\n", command_line::wrap_description(description, margin, margin, 110));
+  if (one.is_object_like()) print_properties(one, indent + 4);
+}
+
+void print_properties(const Schema& object, std::size_t indent) {
+  for (const SchemaPropertyEntry* property : iter_properties(object))
+    print_value(fmt::format("{}{}{}", property->name, property->family ? "N" : "", property->optional ? "?" : ""),
+                *property->schema, indent);
+}
+
+bool explain(std::string_view path) {
+  std::vector<std::string_view> components = text::split(path, '/');
+  std::erase(components, "");
+  PathParameters names;
+  const Router* router = lookup_route(api::root, components, names);
+  if (!router) return false;
+  for (const auto& [verb, method] : methods(*router)) {
+    if (!method) continue;
+    fmt::print("{} /{}\n  {}\n  Right: {}. {}\n  Runs in {}.\n", verb, fmt::join(components, "/"), method->description,
+               access_control::to_text(*method->access), method->access_description, daemon_of(*method));
+    fmt::print("  Parameters, where \"?\" marks those that may be left out:\n");
+    print_properties(*method->parameters, 4);
+    print_value("  Result", *method->returns, 0);
+    fmt::print("\n");
+  }
+  return true;
+}
+
 }  // namespace
 
-int main() { list(api::root, ""); }
+int main(int count, char** arguments) {
+  if (count < 2) {
+    list(api::root, "");
+  } else if (!explain(arguments[1])) {
+    fmt::print(stderr, "The API has no {}\n", arguments[1]);
+    return 1;
+  }
+}

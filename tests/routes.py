@@ -1,8 +1,12 @@
-"""Prints every method of the API: verb, URL, right, daemon and where it stands in the sources: ./dev routes"""
+"""Prints every method of the API: verb, URL, right, daemon and where it stands in the sources: ./dev routes
+
+With a path it describes the methods there: ./dev routes access/users
+"""
 
 import json
 import re
 import subprocess
+import sys
 from collections import defaultdict
 from pathlib import Path
 
@@ -33,6 +37,8 @@ def nearest(url: str, candidates: list[str]) -> str:
 
 
 def main() -> None:
+    if len(sys.argv) > 1:
+        sys.exit(subprocess.run([BUILD / "bin/list-routes", *sys.argv[1:2]]).returncode)
     known = places()
     files = sorted({place.split(":")[0] for found in known.values() for place in found})
     lines = subprocess.run([BUILD / "bin/list-routes"], check=True, capture_output=True, text=True).stdout.splitlines()

@@ -40,9 +40,17 @@ def main() -> None:
         console = Console()
         console.start()
         add_remotes(console.client(), remotes)
-        print("\nThe console serves https://localhost:8443. For the next two hours this lists its fleet:\n"
-              f"curl -k -H 'Cookie: {login_headers('root@pam')['Cookie']}' "
-              "https://localhost:8443/api2/json/resources/list\n", flush=True)
+        cookie, csrf_token = (f"-H '{name}: {value}'" for name, value in login_headers("root@pam").items())
+        print(f"""
+The console serves https://localhost:8443; docs/api.md tells how to use it. For the next two hours this lists its fleet:
+curl -k {cookie} https://localhost:8443/api2/json/resources/list
+
+Whoever changes something needs a second header. This adds a user:
+curl -k {cookie} {csrf_token} https://localhost:8443/api2/json/access/users -d userid=ann@zek
+
+This opens a shell beside the daemons, where zek-admin manages the same fleet:
+nsenter --all --target "$(pgrep -nx zek-privd)"
+""", flush=True)
         signal.signal(signal.SIGTERM, signal.default_int_handler)
         try:
             signal.pause()

@@ -120,7 +120,7 @@ def test_the_access_control_list(console, root):
     assert refusal(ben, group="staff") == "Unprivileged users are not allowed to create group ACL item."
     assert refusal(ben, **{"auth-id": "ben@zek"}) == f"{own} API tokens."
     assert refusal(ben, **{"auth-id": "root@pam!t"}) == f"{own} their own API tokens."
-    assert refusal(root) == "missing 'userid' parameter"
+    assert refusal(root) == "missing 'auth-id' parameter"
     assert refusal(root, group="staff") == "parameter 'group' - groups are currently not supported"
     assert refusal(root, **{"auth-id": "none@zek"}) == "no such user."
     assert refusal(root, path="/nowhere", **{"auth-id": "ben@zek"}) == "invalid acl path '/nowhere'."
@@ -177,7 +177,7 @@ def test_a_withdrawn_right_is_gone_with_the_next_request(console, root):
         assert bool(carl.get("access/permissions", path="/access")) == is_granted, number
         # Answered by the privileged daemon, without the pause that refusals by right have.
         message = error(carl, "PUT", "access/acl", path="/", role="Auditor")
-        assert message.startswith("missing 'userid'" if is_granted else "Unprivileged"), number
+        assert message.startswith("missing 'auth-id'" if is_granted else "Unprivileged"), number
     assert carl.request("GET", "/api2/json/config/notes").status == 403
     root.put("access/acl", **change | {"path": "/system"})
     assert carl.request("GET", "/api2/json/config/notes").status == 200

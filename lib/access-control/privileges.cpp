@@ -37,7 +37,42 @@ bool is_on_the_way(const std::vector<std::string_view>& path, std::string_view p
                                                                 });
 }
 
+std::string names_of(const router::Permission& permission) {
+  std::string names;
+  for (const auto& privilege : kPrivileges)
+    if (permission.privileges & privilege.bit)
+      names.append(names.empty() ? "" : permission.partial ? " or " : " and ").append(privilege.name);
+  return names;
+}
+
 }  // namespace
+
+std::string to_text(const router::Permission& permission) {
+  using enum router::Permission::Kind;
+  switch (permission.kind) {
+    case superuser:
+      return "superuser";
+    case world:
+      return "everybody";
+    case anybody:
+      return "any user";
+    case user:
+      return fmt::format("user {}", permission.name);
+    case user_param:
+      return fmt::format("the user in {{{}}}", permission.name);
+    case group:
+      return fmt::format("group {}", permission.name);
+    case privilege:
+      return fmt::format("{} on /{}", names_of(permission), permission.name);
+    case all:
+    case any:
+      break;
+  }
+  std::string text;
+  for (const router::Permission& member : permission.inner)
+    text += (text.empty() ? "" : permission.kind == all ? " and " : " or ") + to_text(member);
+  return "(" + text + ")";
+}
 
 const AclRole* find_role(std::string_view name) {
   auto found = std::ranges::find(kRoles, name, &AclRole::name);

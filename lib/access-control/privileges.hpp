@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "identity/userid.hpp"
+#include "router/permission.hpp"
 
 namespace access_control {
 
@@ -37,6 +38,9 @@ inline constexpr std::array kRoles{
     AclRole{"Auditor", kSystemAudit | kResourceAudit | kAccessAudit,
             "An Auditor can inspect many aspects of the system, but not change them."}};
 const AclRole* find_role(std::string_view name);
+
+// "Resource.Audit on /resource/{remote}": what one must have for a method.
+std::string to_text(const router::Permission& permission);
 
 // root@pam itself; its tokens are ordinary ones.
 bool is_superuser(const identity::Authid& id);

@@ -77,14 +77,21 @@ std::string object_table(const JsonValue& value, const Schema& schema, const Tex
   const auto* one_of = schema.as<OneOfSchema>();
   const auto shown =
       choose_properties(one_of && options.columns.empty() ? variant_of(*one_of, value) : schema, options);
-  if (shown.empty()) return "";
-  std::vector<TableColumn> columns{make_column("Name", false, options),
-                                   make_column("Value", std::ranges::all_of(shown, &Shown::right_align), options)};
+  const bool is_map = shown.empty() && value.is_object();  // whatever its members are called
+  if (shown.empty() && !is_map) return "";
+  std::vector<TableColumn> columns{
+      make_column("Name", false, options),
+      make_column("Value", !is_map && std::ranges::all_of(shown, &Shown::right_align), options)};
   for (const Shown& one : shown) {
     if (value.is_object() && one.property->optional && !value.contains(one.options.name)) continue;
     columns[0].add_cell(one.header());
     columns[1].add_cell(one.text(value));
   }
+  if (is_map)
+    for (const auto& [name, member] : value.items()) {
+      columns[0].add_cell(name);
+      columns[1].add_cell(member.is_string() ? member.get_ref<const std::string&>() : json::to_text(member));
+    }
   return render_text_table(columns, options);
 }
 

@@ -71,16 +71,6 @@ std::string get_property_string_type_text(const Schema& schema) {
   return fmt::format("[{}]", fmt::join(parts, " "));
 }
 
-std::string default_text(const Schema& schema) {
-  return std::visit(
-      [](const auto& kind) -> std::string {
-        if constexpr (requires { kind.default_value; })
-          if (kind.default_value) return fmt::format("   (default={})", to_text(*kind.default_value));
-        return {};
-      },
-      schema.kind);
-}
-
 std::string description_of(const Schema& schema) {
   if (schema.as<NullSchema>()) return "null";
   std::string text(schema.description());
@@ -167,6 +157,16 @@ std::string schema_type_text(const Schema& schema) {
   if (const auto* inner = std::get_if<PropertyStringFormat>(&string->format))
     return get_property_string_type_text(*inner->schema);
   return "<string>";
+}
+
+std::string default_text(const Schema& schema) {
+  return std::visit(
+      [](const auto& kind) -> std::string {
+        if constexpr (requires { kind.default_value; })
+          if (kind.default_value) return fmt::format("   (default={})", to_text(*kind.default_value));
+        return {};
+      },
+      schema.kind);
 }
 
 std::string property_description_text(std::string_view name, const Schema& schema, ParamLabelStyle style,

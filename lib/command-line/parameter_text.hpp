@@ -17,6 +17,7 @@ enum class UsageFormat : std::uint8_t {
 enum class ParamLabelStyle : std::uint8_t { kConfigKey, kSubKey, kOptionFlag, kPositionalArg };
 
 std::string schema_type_text(const schema::Schema& schema);
+std::string default_text(const schema::Schema& schema);  // empty where there is none
 
 std::string property_description_text(std::string_view name, const schema::Schema& schema, ParamLabelStyle style,
                                       UsageFormat format);

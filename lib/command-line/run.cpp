@@ -76,7 +76,7 @@ Selected select_command(const CliCommandNode& tree, std::string program, std::ve
   return selected;
 }
 
-Async<int> run_cli_handler(Selected selected, router::RpcEnvironment env) {
+Async<int> run_cli_handler(Selected selected, router::RpcEnvironment env, void (*prepare)()) {
   JsonValue parameters;
   try {
     parameters = parse_command_line_options(*selected.command, selected.words);
@@ -86,6 +86,7 @@ Async<int> run_cli_handler(Selected selected, router::RpcEnvironment env) {
     co_return kFailed;
   }
   try {
+    if (selected.command->method != &help_method) co_await async::blocking(prepare);
     const JsonValue result = co_await router::call_method(*selected.command->method, std::move(parameters), env);
     if (!result.is_null()) print_out(fmt::format("Result: {}\n", json::to_indented_text(result)));
     co_return 0;
@@ -126,14 +127,15 @@ void expand_cli_aliases(std::vector<std::string>& words, const std::vector<CliAl
   }
 }
 
-Async<int> run_cli_command(CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env) {
+Async<int> run_cli_command(CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env,
+                           void (*prepare)()) {
   if (!std::ranges::all_of(arguments, text::is_utf8)) throw Error("the arguments are no text");
   add_help(tree);
   running_tree = &tree;
   std::string program = program_name(arguments);
   arguments.erase(arguments.begin());
   Selected selected = select_command(tree, std::move(program), std::move(arguments));
-  co_return selected.command ? co_await run_cli_handler(std::move(selected), std::move(env)) : kFailed;
+  co_return selected.command ? co_await run_cli_handler(std::move(selected), std::move(env), prepare) : kFailed;
 }
 
 bool describe_commands(CliCommandNode tree, const std::vector<std::string>& arguments) {

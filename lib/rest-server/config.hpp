@@ -26,6 +26,9 @@ struct ApiConfig {
   std::function<Async<std::optional<Caller>>(const http::Request&)> check_auth;
   std::function<Async<http::Response>(const http::Request&, router::RpcEnvironment)> index_page;
 
+  // What a caller who is refused lacks, for the log.
+  std::string (*describe_right)(const router::Permission&) = nullptr;
+
   // Takes protected methods to the daemon that runs them; absent where that is this one.
   std::function<Async<http::Response>(http::Request)> privileged_daemon;
   bool trust_forwarded = false;  // the peer is another daemon of ours and names the client

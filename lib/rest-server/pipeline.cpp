@@ -2,6 +2,7 @@
 
 #include "http/content_type.hpp"
 #include "http/deflate.hpp"
+#include "logging/log.hpp"
 #include "rest-server/environment.hpp"
 #include "rest-server/formatter.hpp"
 #include "rest-server/parameters.hpp"
@@ -144,6 +145,9 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request& request,
 
   make_canonical(*method->parameters, route.parameters);
   if (!router::check_api_permission(*method->access, env.auth_id(), route.parameters, *users)) {
+    if (config.describe_right)
+      logging::warn("{} may not {} {}: this takes {}", env.auth_id().value_or("nobody"), request.method, path,
+                    config.describe_right(*method->access));
     co_await async::sleep(kPermissionPause);
     co_return format_error(route.format, http_error(403, "permission check failed"));
   }

@@ -12,12 +12,16 @@ std::optional<std::size_t> find_word(std::span<const EnumValueEntry> names, std:
   return found == names.end() ? std::nullopt : std::optional(static_cast<std::size_t>(found - names.begin()));
 }
 
+std::string one_of(std::span<const EnumValueEntry> names) {
+  std::vector<std::string_view> words;
+  for (const EnumValueEntry& entry : names) words.push_back(entry.value);
+  return text::one_of(words);
+}
+
 std::size_t enter_word(Reader& in, const Token& token, std::span<const EnumValueEntry> names) {
   auto recognise = [&](std::string_view text) {
     if (auto found = find_word(names, text)) return *found;
-    std::vector<std::string_view> known;
-    for (const EnumValueEntry& entry : names) known.push_back(entry.value);
-    throw in.quoting_error(fmt::format("unknown variant `{}`, expected {}", text, text::one_of(known)));
+    throw in.quoting_error(fmt::format("unknown variant `{}`, expected {}", text, one_of(names)));
   };
   if (token.kind == Token::string) return recognise(token.text);
   if (token.kind != Token::object) in.refuse_type(token, "string or map");

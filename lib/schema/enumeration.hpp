@@ -55,6 +55,9 @@ std::size_t enter_word(json::Reader& in, const json::Token& token, std::span<con
 void leave_word(json::Reader& in, const json::Token& token);
 std::optional<std::size_t> find_word(std::span<const EnumValueEntry> names, std::string_view text);
 
+// "`a`", "`a` or `b`", "one of `a`, `b`, `c`", for messages about another word.
+std::string one_of(std::span<const EnumValueEntry> names);
+
 template <class T>
 concept ClosedEnum = std::is_enum_v<T> && requires(T value) { words(value); };
 

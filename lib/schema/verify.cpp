@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "schema/enumeration.hpp"
 #include "text/number.hpp"
 #include "text/utf8.hpp"
 
@@ -90,7 +91,7 @@ struct CheckFormat {
   void operator()(std::monostate) const {}
   void operator()(std::span<const EnumValueEntry> words) const {
     if (std::ranges::find(words, text, &EnumValueEntry::value) == words.end())
-      throw Error("value '{}' is not defined in the enumeration.", text);
+      throw Error("value '{}' is not defined in the enumeration. Expected {}.", text, one_of(words));
   }
   void operator()(const text::Regex* pattern) const {
     if (!pattern->matches(text)) throw Error("value does not match the regex pattern");

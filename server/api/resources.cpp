@@ -35,7 +35,11 @@ struct ListResources {
             .named("max-age")
             .defaulted(),
         field<&ListResources::resource_type>("Type of a ZEK resource.").named("resource-type"),
-        field<&ListResources::search>("Search term to filter for, uses special syntax e.g. <TODO>").defaulted(),
+        field<&ListResources::search>(
+            "Only list what all terms fit, and of those with a plus one: 'web status:run +type:qemu +type:lxc'. A term "
+            "looks at names and ids unless it names one of: type, network-type, name, id, status, template, remote, "
+            "remote-type, property, view.")
+            .defaulted(),
         field<&ListResources::view>(kView)};
   }
 };

@@ -2,18 +2,13 @@
 #include "server/commands/commands.hpp"
 #include "server/start/startup.hpp"
 
-static Async<int> run(std::vector<std::string> arguments) {
-  co_await async::blocking(server::start_tasks_of_tool);
-  co_return co_await command_line::run_cli_command(commands::admin_command_tree(), std::move(arguments),
-                                                   server::environment_of_tool());
-}
-
 int main(int argc, char** argv) {
   server::prepare_process("ZEK_LOG", logging::Output::kConsole);
   try {
     const std::vector<std::string> arguments(argv, argv + argc);
     if (command_line::describe_commands(commands::admin_command_tree(), arguments)) return 0;
-    return async::run(run(arguments));
+    return async::run(command_line::run_cli_command(commands::admin_command_tree(), arguments,
+                                                    server::environment_of_tool(), server::start_tasks_of_tool));
   } catch (const std::exception&) {
     fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
     return 1;

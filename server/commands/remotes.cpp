@@ -55,7 +55,7 @@ Async<void> show_version(api::RemoteId remote, RpcEnvironment env) {
 constexpr ApiMethod kList = api_method<list>({.description = "List all the remotes this instance is managing."});
 constexpr ApiMethod kAdd = api_method<add>({.description = "Add a new remote."});
 constexpr ApiMethod kRemove = api_method<remove>({.description = "Remove a remote."});
-constexpr ApiMethod kVersion = api_method<show_version>({.description = "Add a new remote."});
+constexpr ApiMethod kVersion = api_method<show_version>({.description = "Show the version of a remote."});
 
 // All that the API method takes, but for what deletes properties and for the digest of what an editor saw.
 constexpr auto kChanges = [] {

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 #include <thread>
 
+#include "access-control/privileges.hpp"
 #include "auth-api/request_auth.hpp"
 #include "daemon/pid_file.hpp"
 #include "daemon/state.hpp"
@@ -89,6 +90,7 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentTy
   config->api = &api::root;
   config->base_directory = kWebDirectory;
   config->check_auth = auth_api::check_request_auth;
+  config->describe_right = access_control::to_text;
   config->access_log = open_log("access", false, commands);
   config->auth_log = open_log("auth", true, commands);
   return config;

@@ -151,7 +151,7 @@ void update_acl(UpdateAcl parameters, RpcEnvironment env) {
     check_own_token(caller, parameters);
   if (!parameters.auth_id)
     throw Error(parameters.group ? "parameter 'group' - groups are currently not supported"
-                                 : "missing 'userid' parameter");
+                                 : "missing 'auth-id' parameter");
   const Authid& id = *parameters.auth_id;
   if (!parameters.is_deletion) {
     if (!access_control::cached_user_config()->find(id.to_string()))

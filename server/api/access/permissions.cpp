@@ -69,7 +69,7 @@ static constexpr ApiMethod kList = api_method<list_permissions>(
     {.description = "List permissions of given or currently authenticated user / API token.\n\nOptionally limited to "
                     "specific path.",
      .access = &anybody,
-     .access_description = "Requires Sys.Audit on '/access', limited to own privileges otherwise."});
+     .access_description = "Requires System.Audit on '/access', limited to own privileges otherwise."});
 
 constinit const Router permissions{.get = &kList};
 
