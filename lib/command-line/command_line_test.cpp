@@ -78,7 +78,8 @@ TEST(CommandLine, ReadsOptionsByTheirSchemas) {
       {"--compress web --keep 5", R"({"compress":true,"guest":"web","keep":5})"},
       {"--compress no --keep 5 -- -web --x", R"({"compress":false,"disks":["--x"],"guest":"-web","keep":5})"},
       {"web --format= --keep 5",
-       "parameter verification failed - 'format': value '' is not defined in the enumeration."},
+       "parameter verification failed - 'format': value '' is not defined in the enumeration. Expected one "
+       "of `text`, `json`, `json-pretty`."},
       {"--keep -5 web",
        "parameter verification failed:\n- 'keep': missing parameter value.\n- 'guest': missing argument"},
       {"--quick --keep",

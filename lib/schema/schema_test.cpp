@@ -357,7 +357,7 @@ TEST(Verification, CollectsEveryProblemUnderItsPath) {
             "- 'hostname': schema validation failed: value does not match the regex pattern\n"
             "- 'x': schema does not allow additional properties\n"
             "- 'fingerprint': duplicate key\n"
-            "- 'type': value 'x' is not defined in the enumeration.\n"
+            "- 'type': value 'x' is not defined in the enumeration. Expected one of `vxq`, `cluster`, `dqz`.\n"
             "- 'y': schema does not allow additional properties\n"
             "- 'id': property is missing and it is not optional");
   EXPECT_EQ(verify<Guest>(R"({"vmid":1,"status":"unheard","net3":"x","free":1})"), "");
@@ -457,7 +457,8 @@ TEST(Updates, ChangeWhatIsGivenAndDeleteWhatIsNamed) {
       {{{"id", "a"}, {"delete", "note"}, {"delete", "port"}, {"delete", "tags"}, {"note", "new"}},
        R"({"host":"h","id":"a","note":"new","port":8006,"tags":[]})"},
       {{{"id", "a"}, {"delete", "host"}},
-       "parameter verification failed - 'delete': value 'host' is not defined in the enumeration."},
+       "parameter verification failed - 'delete': value 'host' is not defined in the enumeration. Expected one of"
+       " `tags`, `note`, `port`."},
       {{{"id", "a"}, {"port", "0"}},
        "parameter verification failed - 'port': value must have a minimum value of 1 (got 0)"},
       {{{"id", "a"}, {"others", "0"}},

@@ -1,5 +1,5 @@
 #include <fstream>
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <random>
 
 #include "schema/update.hpp"
@@ -52,8 +52,9 @@ TEST_F(NodeConfigFile, TakesUpdates) {
             "ciphers-tls-1.2: HIGH:!aNULL\ndefault-lang: kr\nhttp-proxy: http://proxy:3128\n");
   EXPECT_EQ(update(R"({"node":"localhost","delete":["http-proxy","ciphers-tls-1.2"],"email-from":"root@x"})"),
             "default-lang: kr\nemail-from: root@x\n");
-  EXPECT_EQ(update(R"({"node":"localhost","default-lang":"ko"})"),
-            "parameter verification failed - 'default-lang': value 'ko' is not defined in the enumeration.");
+  EXPECT_THAT(update(R"({"node":"localhost","default-lang":"ko"})"),
+              testing::StartsWith("parameter verification failed - 'default-lang': value 'ko' is not defined in the "
+                                  "enumeration. Expected one of `ar`, `ca`, "));
   EXPECT_EQ(update(R"({"node":"localhost","ciphers-tls-1.3":"NO_SUCH_SUITE"})"),
             "error:0A0000B9:SSL routines::no cipher match");
   EXPECT_EQ(update(R"({"node":"localhost","delete":["default-lang","email-from"]})"), "");
