@@ -62,8 +62,8 @@ void expand_cli_aliases(std::vector<std::string>& words, const std::vector<CliAl
 
 // Runs what the arguments ask for, of which the first is the program's path, and returns the exit status. A group gets
 // the command `help`, which needs no preparation; before every other one `prepare` is called, where it may block.
-Async<int> run_cli_command(CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env,
-                           void (*prepare)() = [] {});
+Async<int> run_cli_command(
+    CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env, void (*prepare)() = [] {});
 
 // Answers two words that are no commands, and returns false for all others: "printdoc" prints the documentation of all
 // commands, "bashcomplete" what bash may complete. No event loop runs for them: Tab is pressed often.

@@ -223,7 +223,8 @@ static constexpr ApiMethod kStop =
                            .access = &anybody,
                            .access_description = "Users can stop their own tasks, or need Sys.Modify on /system/tasks.",
                            .is_protected = true});
-static constexpr std::string_view kAccessRule = "Users can access their own tasks, or need System.Audit on /system/tasks.";
+static constexpr std::string_view kAccessRule =
+    "Users can access their own tasks, or need System.Audit on /system/tasks.";
 static constexpr ApiMethod kLog = api_method<read_task_log>(
     {.description = "Read the task log", .access = &anybody, .access_description = kAccessRule});
 static constexpr ApiMethod kStatus = api_method<get_task_status>(
