@@ -1,9 +1,4 @@
-// Work whose result all who ask for it while it goes on share:
-//
-//   static async::Shared<PackageLists> lists;
-//   auto found = co_await lists.get([] { return async::blocking(apt::read_package_lists); });
-//
-// It runs to its end even when nobody waits any more.
+// Work that runs to its end even when nobody waits for it any more.
 #pragma once
 #include <mutex>
 
@@ -11,47 +6,68 @@
 
 namespace async {
 
+namespace detail {
+
+template <class T>
+struct Run {
+  Latch ended;
+  std::optional<T> value;
+  std::exception_ptr error;
+};
+
+template <class T>
+Async<void> carry_out(std::shared_ptr<Run<T>> run, Async<T> work) {
+  try {
+    run->value = co_await std::move(work);
+  } catch (...) {
+    run->error = std::current_exception();
+  }
+  run->ended.set();
+}
+
+template <class T>
+Async<void> wait_for(const Run<T>& run) {
+  co_await run.ended.wait();
+  if (run.error) std::rethrow_exception(run.error);
+}
+
+}  // namespace detail
+
+// On the caller's loop. The work owns all that it touches.
+template <class T>
+Async<T> to_its_end(Async<T> work) {
+  const auto run = std::make_shared<detail::Run<T>>();
+  spawn(co_await boost::asio::this_coro::executor, detail::carry_out(run, std::move(work)));
+  co_await detail::wait_for(*run);
+  co_return std::move(*run->value);
+}
+
+// Work whose result all who ask for it while it goes on share:
+//
+//   static async::Shared<PackageLists> lists;
+//   auto found = co_await lists.get([] { return async::blocking(apt::read_package_lists); });
 template <class T>
 class Shared {
  public:
   Async<std::shared_ptr<const T>> get(std::function<Async<T>()> start) {
-    std::shared_ptr<Run> run = join(std::move(start));
-    co_await run->ended.wait();
-    if (run->error) std::rethrow_exception(run->error);
+    const std::shared_ptr<detail::Run<T>> run = join(start);
+    co_await detail::wait_for(*run);
     co_return std::shared_ptr<const T>(run, &*run->value);
   }
 
  private:
-  struct Run {
-    Latch ended;
-    std::optional<T> value;
-    std::exception_ptr error;
-  };
-
-  std::shared_ptr<Run> join(std::function<Async<T>()> start) {
+  std::shared_ptr<detail::Run<T>> join(const std::function<Async<T>()>& start) {
     const std::lock_guard lock(mutex_);
-    if (!current_) {
-      current_ = std::make_shared<Run>();
-      spawn(carry_out(current_, std::move(start)));
-    }
-    return current_;
-  }
-
-  Async<void> carry_out(std::shared_ptr<Run> run, std::function<Async<T>()> start) {
-    try {
-      run->value = co_await start();
-    } catch (...) {
-      run->error = std::current_exception();
-    }
-    {
-      const std::lock_guard lock(mutex_);
-      current_.reset();
-    }
-    run->ended.set();
+    auto run = latest_.lock();
+    if (run && !run->ended.is_set()) return run;
+    run = std::make_shared<detail::Run<T>>();
+    latest_ = run;
+    spawn(detail::carry_out(run, start()));
+    return run;
   }
 
   std::mutex mutex_;
-  std::shared_ptr<Run> current_;
+  std::weak_ptr<detail::Run<T>> latest_;
 };
 
 }  // namespace async

@@ -3,7 +3,7 @@
 #pragma once
 #include <filesystem>
 
-#include "async/async.hpp"
+#include "async/shared.hpp"
 #include "logging/log.hpp"
 #include "schema/record.hpp"
 #include "sys/lock.hpp"
@@ -113,13 +113,10 @@ class NamespacedCache {
 inline NamespacedCache global_cache() { return NamespacedCache("global"); }
 inline NamespacedCache remote_cache(std::string_view id) { return NamespacedCache(fmt::format("remote-{}", id)); }
 
-// The entry if it is younger than `max_age` seconds, else what `fetch` gets, which is stored. No lock is held
-// meanwhile. `name` tells in the log what could not be read.
+namespace detail {
+
 template <class T>
-Async<T> cached_or_fetched(NamespacedCache cache, std::string key, std::string name, std::int64_t max_age,
-                           Async<T> fetch) {
-  auto known = co_await async::blocking([=] { return cache.get_if_readable<T>(key, name, max_age); });
-  if (known) co_return std::move(known->value);
+Async<T> fetch_and_store(NamespacedCache cache, std::string key, Async<T> fetch) {
   T value = co_await std::move(fetch);
   co_return co_await async::blocking(
       [cache = std::move(cache), key = std::move(key), value = std::move(value)]() mutable {
@@ -127,6 +124,18 @@ Async<T> cached_or_fetched(NamespacedCache cache, std::string key, std::string n
         if constexpr (requires { value.timestamp; }) value.timestamp = now;  // some values tell it themselves
         return cache.set_if_newer(key, std::move(value), now);
       });
+}
+
+}  // namespace detail
+
+// The entry if it is younger than `max_age` seconds, else what `fetch` gets, which is stored even when the caller has
+// gone. No lock is held meanwhile. `name` tells in the log what could not be read.
+template <class T>
+Async<T> cached_or_fetched(NamespacedCache cache, std::string key, std::string name, std::int64_t max_age,
+                           Async<T> fetch) {
+  auto known = co_await async::blocking([=] { return cache.get_if_readable<T>(key, name, max_age); });
+  if (known) co_return std::move(known->value);
+  co_return co_await async::to_its_end(detail::fetch_and_store(std::move(cache), std::move(key), std::move(fetch)));
 }
 
 }  // namespace server

@@ -70,4 +70,22 @@ TEST_F(ApiCache, NothingIsAValueThatCanBeRemembered) {
   EXPECT_EQ(text(), R"({"timestamp":1000,"value":null})");
 }
 
+Async<Names> fetch_slowly() {
+  co_await async::sleep(std::chrono::milliseconds(50));
+  co_return Names{{"late", ""}};
+}
+Async<void> leave_before_the_answer(NamespacedCache cache) {
+  auto fetched = server::cached_or_fetched(cache, "names", "names", 10, fetch_slowly());
+  try {
+    co_await async::with_time_limit(std::chrono::milliseconds(20), std::move(fetched));
+    ADD_FAILURE() << "an answer";
+  } catch (const async::TimedOut&) {
+  }
+  co_await async::sleep(std::chrono::milliseconds(200));
+}
+TEST_F(ApiCache, WhatWasAskedForIsStoredWhenTheCallerHasGone) {
+  async::run(leave_before_the_answer(cache));
+  EXPECT_TRUE(cache.get<Names>("names")->value.contains("late"));
+}
+
 }  // namespace
