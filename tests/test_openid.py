@@ -77,6 +77,7 @@ def test_lies_let_nobody_in(console, provider):
         ({"person": {"preferred_username": "two words"}}, "invalid user name in user id"),
         ({"person": {"preferred_username": "x" * 62}}, ""),
         ({"person": {"preferred_username": None}}, "missing claim 'username'"),
+        ({"person": {"preferred_username": ".eve"}}, "the user name '.eve@id' begins with a dot"),
         ({"token": {"id_token": None}}, "Server did not return an ID token"),
         ({"token": {"endless": True}}, "Failed to contact token endpoint: "),
     ]
@@ -97,10 +98,19 @@ def test_providers_that_are_none(console, provider):
     provider.lies = {}
 
 
+def test_a_crowd_that_never_comes_back(console, provider):
+    brought = provider.authorize(go_to_provider(console))
+    for _ in range(101):
+        go_to_provider(console)
+    assert come_back(console, brought)[0].status == 200
+
+
 def test_states_that_were_never_given(console, provider):
     brought = provider.authorize(go_to_provider(console))
-    realms = "id", "never-heard-of", "../../etc/x"
-    states = "", "{}", *(json.dumps({"csrf_token": "x", "realm": realm}) for realm in realms)
+    token = json.loads(brought["state"])["csrf_token"]
+    later = f"{int(time.time()) + 60:X}" + token[token.index("."):]
+    made_up = ("x", "id"), (token, "never-heard-of"), (token, "../../etc/x"), (later, "id"), (token[:-1], "id")
+    states = "", "{}", *(json.dumps({"csrf_token": token, "realm": realm}) for token, realm in made_up)
     assert {answer.status for answer in come_back(console, *[brought | {"state": state} for state in states])} == {401}
     assert not list(RUN.glob("*never-heard-of*")), "nobody outside makes us create files"
 

@@ -1,6 +1,7 @@
 #include "access-control/users.hpp"
 
 #include "config/cached_file.hpp"
+#include "schema/verify.hpp"
 
 namespace access_control {
 namespace {
@@ -29,6 +30,11 @@ constinit const config::ConfigFile<UserConfig> user_config{.path = "/etc/quorvex
 std::shared_ptr<const UserConfig> cached_user_config() {
   static config::CachedFile<UserConfig> cache;
   return cache.get(user_config.path, [] { return user_config.read().value; });
+}
+
+void check_new_user(const identity::Userid& id) {
+  schema::check_string_constraints(identity::kUserId, id.to_string());
+  if (id.to_string().starts_with('.')) throw Error::http(400, "the user name '{}' begins with a dot", id.to_string());
 }
 
 std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users) {

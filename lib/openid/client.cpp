@@ -119,11 +119,11 @@ OpenIdClient::OpenIdClient(zek::OpenIdRealmConfig realm, std::string redirect_ur
       provider_(std::move(provider)),
       keys_(std::move(keys)) {}
 
-std::string OpenIdClient::authorization_url(const PrivateAuthState& state) const {
+std::string OpenIdClient::authorization_url(const LoginState& state) const {
   Parameters parameters{{"response_type", "code"},
                         {"client_id", realm_.client_id},
                         {"redirect_uri", redirect_url_},
-                        {"state", public_state_text(state, realm_.realm)},
+                        {"state", state.text},
                         {"nonce", state.nonce},
                         {"code_challenge", text::to_base64_url(sys::sha256(state.pkce_verifier))},
                         {"code_challenge_method", "S256"},
@@ -227,7 +227,7 @@ Async<JsonValue> OpenIdClient::fetch_user_info(std::string access_token, std::st
   }
 }
 
-Async<JsonValue> OpenIdClient::verify_authorization_code(std::string code, PrivateAuthState state) const {
+Async<JsonValue> OpenIdClient::verify_authorization_code(std::string code, LoginState state) const {
   const TokenAnswer answer = co_await exchange_code(std::move(code), state.pkce_verifier);
   if (!answer.id_token) throw Error("Server did not return an ID token");
   JsonValue claims;

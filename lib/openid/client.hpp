@@ -27,10 +27,10 @@ class OpenIdClient {
  public:
   OpenIdClient(zek::OpenIdRealmConfig realm, std::string redirect_url, ProviderMetadata provider, JsonValue keys);
 
-  std::string authorization_url(const PrivateAuthState& state) const;
+  std::string authorization_url(const LoginState& state) const;
 
   // What the provider says about the user who logged in there, as one object.
-  Async<JsonValue> verify_authorization_code(std::string code, PrivateAuthState state) const;
+  Async<JsonValue> verify_authorization_code(std::string code, LoginState state) const;
 
  private:
   struct TokenAnswer;

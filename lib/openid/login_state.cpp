@@ -1,28 +1,32 @@
 #include "openid/login_state.hpp"
 
 #include <algorithm>
-#include <filesystem>
+#include <charconv>
 
 #include "config/config_file.hpp"
-#include "schema/formats.hpp"
+#include "sys/password.hpp"
 #include "sys/random.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
 #include "text/quote.hpp"
-#include "text/system_error.hpp"
 
 namespace openid {
 namespace {
 
 constexpr std::int64_t kAge = 600;  // seconds
-constexpr std::size_t kMost = 100;
 
-using States = std::vector<PrivateAuthState>;
+struct UsedState {
+  std::string csrf_token;
+  std::int64_t ctime;  // when it was used
 
-States read_valid(std::string_view path, std::string_view text) {
+  static constexpr auto fields() { return schema::members<&UsedState::csrf_token, &UsedState::ctime>; }
+};
+using UsedStates = std::vector<UsedState>;
+
+UsedStates read_recent(std::string_view path, std::string_view text) {
   if (text.empty()) return {};
   try {
-    States states = schema::read_json<States>(text);
+    auto states = schema::read_json<UsedStates>(text);
     std::erase_if(states, [now = sys::epoch_i64()](const auto& state) { return state.ctime + kAge < now; });
     return states;
   } catch (const std::exception&) {
@@ -30,63 +34,55 @@ States read_valid(std::string_view path, std::string_view text) {
   }
 }
 
-std::string write(std::string_view, const States& states) { return json::to_indented_text(schema::to_value(states)); }
-
-std::string path_of(const std::string& directory, const std::string& realm) {
-  return fmt::format("{}/quorvex-openid-auth-state-{}", directory, realm);
+std::string write(std::string_view, const UsedStates& states) {
+  return json::to_indented_text(schema::to_value(states));
 }
 
-void edit_states(const std::string& directory, const std::string& realm, auto change) {
-  const std::string path = path_of(directory, realm), lock_path = path + ".lck";
-  const config::ConfigFile<States> file{.path = path.c_str(),
-                                        .lock_path = lock_path.c_str(),
-                                        .codec = {read_valid, write},
-                                        .preset = sys::get_priv_create_options,
-                                        .lock_preset = sys::get_priv_create_options};
-  file.edit({}, change);
+// One secret serves several purposes; what is derived for one says nothing about the others.
+std::string derive(const keys::Key& secret, std::string_view purpose, const PublicAuthState& state) {
+  return text::to_base64_url(secret.sign(fmt::format("openid {}\n{}\n{}", purpose, state.realm, state.csrf_token)));
 }
 
-std::string random_text(std::size_t bytes) { return text::to_base64_url(sys::random_byte_vec(bytes)); }
+LoginState complete(const keys::Key& secret, const PublicAuthState& state) {
+  return {.text = schema::write_json(state, json::Writer::Order::declared),
+          .nonce = derive(secret, "nonce", state),
+          .pkce_verifier = derive(secret, "verifier", state)};
+}
+
+Error not_found() { return Error("no openid auth state found (possible timeout)"); }
 
 }  // namespace
 
-PrivateAuthState new_private_auth_state() {
-  return {.csrf_token = random_text(16),
-          .nonce = random_text(16),
-          .pkce_verifier = random_text(32),
-          .ctime = sys::epoch_i64()};
+// The token is "TIME.RANDOM.SIGNATURE".
+LoginState new_login_state(const keys::Key& secret, const std::string& realm) {
+  PublicAuthState state{fmt::format("{:X}.{}", sys::epoch_i64(), text::to_base64_url(sys::random_byte_vec(16))), realm};
+  state.csrf_token += "." + derive(secret, "state", state);
+  return complete(secret, state);
 }
 
-std::string public_state_text(const PrivateAuthState& state, const std::string& realm) {
-  return schema::write_json(PublicAuthState{state.csrf_token, realm}, json::Writer::Order::declared);
+LoginState check_login_state(const keys::Key& secret, const PublicAuthState& state) {
+  const std::size_t end = state.csrf_token.rfind('.');
+  if (end == state.csrf_token.npos) throw not_found();
+  const PublicAuthState unsigned_state{state.csrf_token.substr(0, end), state.realm};
+  if (!sys::equal_secrets(state.csrf_token.substr(end + 1), derive(secret, "state", unsigned_state))) throw not_found();
+  std::int64_t time = 0;
+  std::from_chars(state.csrf_token.data(), state.csrf_token.data() + end, time, 16);
+  if (time + kAge < sys::epoch_i64()) throw not_found();
+  return complete(secret, state);
 }
 
-// Its realm becomes part of a file's name.
-PublicAuthState parse_public_state(std::string_view text) {
-  auto state = schema::read_json<PublicAuthState>(text);
-  if (!schema::identifier_pattern.matches(state.realm)) throw Error("no openid auth state found (possible timeout)");
-  return state;
-}
-
-void save_login_state(const std::string& directory, const std::string& realm, const PrivateAuthState& state) {
-  edit_states(directory, realm, [&](States& states) {
-    if (states.size() > kMost) throw Error("too many pending openid auth request for realm {}", realm);
-    states.push_back(state);
+void use_login_state(const std::string& directory, const PublicAuthState& state) {
+  const std::string path = fmt::format("{}/quorvex-openid-auth-state-{}", directory, state.realm);
+  const std::string lock_path = path + ".lck";
+  const config::ConfigFile<UsedStates> file{.path = path.c_str(),
+                                            .lock_path = lock_path.c_str(),
+                                            .codec = {read_recent, write},
+                                            .preset = sys::get_priv_create_options,
+                                            .lock_preset = sys::get_priv_create_options};
+  file.edit({}, [&](UsedStates& states) {
+    if (std::ranges::find(states, state.csrf_token, &UsedState::csrf_token) != states.end()) throw not_found();
+    states.push_back({state.csrf_token, sys::epoch_i64()});
   });
-}
-
-// Anybody may name any realm here, so nothing is created for one that nobody has ever logged in to.
-PrivateAuthState take_login_state(const std::string& directory, const PublicAuthState& state) {
-  if (const std::string path = path_of(directory, state.realm); !std::filesystem::exists(path))
-    throw Error("unable to read json {} - {}", text::quoted(path), text::system_error(ENOENT));
-  PrivateAuthState taken;
-  edit_states(directory, state.realm, [&](States& states) {
-    const auto found = std::ranges::find(states, state.csrf_token, &PrivateAuthState::csrf_token);
-    if (found == states.end()) throw Error("no openid auth state found (possible timeout)");
-    taken = std::move(*found);
-    states.erase(found);
-  });
-  return taken;
 }
 
 }  // namespace openid

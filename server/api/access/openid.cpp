@@ -1,5 +1,6 @@
 // Logins at an identity provider: the browser is sent there, and what it brings back is exchanged for a ticket.
 #include "access-control/user_info.hpp"
+#include "auth-api/request_auth.hpp"
 #include "json/view.hpp"
 #include "openid/client.hpp"
 #include "schema/verify.hpp"
@@ -54,9 +55,7 @@ OpenIdRealmConfig find_realm(const std::string& name) {
 Async<std::string> start_login(StartLogin parameters, RpcEnvironment) {
   OpenIdRealmConfig realm = co_await async::blocking([name = parameters.realm] { return find_realm(name); });
   const auto client = co_await openid::discover_realm_client(std::move(realm), parameters.redirect_url);
-  const auto state = openid::new_private_auth_state();
-  co_await async::blocking([=] { openid::save_login_state(kStates, parameters.realm, state); });
-  co_return client.authorization_url(state);
+  co_return client.authorization_url(openid::new_login_state(auth_api::csrf_secret(), parameters.realm));
 }
 
 std::string user_name(const OpenIdRealmConfig& realm, const JsonValue& claims) {
@@ -74,7 +73,7 @@ std::optional<std::string> fitting_claim(const JsonValue& claims, const char* na
 }
 
 void create_user(const Userid& id, const JsonValue& claims) {
-  check_string_constraints(identity::kUserId, id.to_string());  // a longer one would make the whole file unreadable
+  access_control::check_new_user(id);
   user_config.edit({}, [&](access_control::UserConfig& users) {
     if (const User* known = users.find<User>(id.to_string())) {
       if (access_control::CachedUserInfo::load()->is_active({id, {}})) return;  // he logged in twice at once
@@ -94,17 +93,20 @@ void check_user(const OpenIdRealmConfig& realm, const Userid& id, const JsonValu
   create_user(id, claims);
 }
 
-// Each state serves once. `name` is what the log calls somebody who is refused.
+// `name` is what the log calls somebody who is refused.
 Async<Userid> check_login(FinishLogin login, std::optional<std::string>& name) {
-  const auto known = openid::parse_public_state(login.state);
-  const auto state = co_await async::blocking([=] { return openid::take_login_state(kStates, known); });
-  const OpenIdRealmConfig realm = co_await async::blocking([=] { return find_realm(known.realm); });
+  const auto brought = read_json<openid::PublicAuthState>(login.state);
+  const auto state = openid::check_login_state(auth_api::csrf_secret(), brought);
+  const OpenIdRealmConfig realm = co_await async::blocking([=] { return find_realm(brought.realm); });
   const auto client = co_await openid::discover_realm_client(realm, login.redirect_url);
   const JsonValue claims = co_await client.verify_authorization_code(login.code, state);
   const std::string user = user_name(realm, claims);
   const Userid id = Userid::parse(fmt::format("{}@{}", user, realm.realm));
   name = user;
-  co_await async::blocking([=] { check_user(realm, id, claims); });
+  co_await async::blocking([=] {
+    openid::use_login_state(kStates, brought);
+    check_user(realm, id, claims);
+  });
   co_return id;
 }
 
