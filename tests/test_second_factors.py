@@ -73,6 +73,19 @@ def test_a_password_is_half_a_login(console, recovery_keys):
     assert ticket_of(answer("recovery:" + recovery_keys[1])()).startswith("ZEK:ben@zek:")
 
 
+def test_a_full_disk_keeps_nobody_out(console, recovery_keys):
+    """What was asked and how often somebody was wrong can't be written, but is known all the same."""
+    path = RUN / "tfa/challenges/ben@zek"
+    path.unlink(missing_ok=True)
+    path.mkdir()
+    try:
+        half = log_in(console, "ben@zek", "secret-ben").data["ticket"]
+        for response, status in (("recovery:x", 401), ("recovery:" + recovery_keys[5], 200)):
+            assert log_in(console, "ben@zek", response, **{"tfa-challenge": half}).status == status
+    finally:
+        path.rmdir()
+
+
 def test_changes_need_the_password(console, root, recovery_keys):
     ben, carl = console.client("ben@zek"), console.client("carl@zek")
     phone = ben.get("access/tfa/ben@zek")[1]

@@ -39,11 +39,15 @@ TextReader::TextReader(std::string_view text)
   if (!text::is_utf8(text)) throw Error("invalid UTF-8 in JSON text");
 }
 
-Error TextReader::error(std::string message) const {
+std::string TextReader::place() const {
   std::string_view before(begin_, position_);
   std::size_t line_start = before.rfind('\n') + 1;  // npos + 1 is 0
+  return fmt::format("line {} column {}", std::ranges::count(before, '\n') + 1, before.size() - line_start);
+}
+
+Error TextReader::error(std::string message) const {
   if (foreign && !member.empty()) message += fmt::format(" near `{}`", member);
-  return Error("{} at line {} column {}", message, std::ranges::count(before, '\n') + 1, before.size() - line_start);
+  return Error("{} at {}", message, place());
 }
 
 void TextReader::refuse_members(const Token&) const { fail("expected value"); }

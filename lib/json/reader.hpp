@@ -99,6 +99,7 @@ class TextReader final : public Reader {
   std::unique_ptr<Reader> clone() const override { return std::make_unique<TextReader>(*this); }
   std::size_t rest() const override { return static_cast<std::size_t>(end_ - position_); }
   Error error(std::string message) const override;
+  std::string place() const;  // "line 3 column 12"
   [[noreturn]] void refuse_members(const Token& found) const override;
 
   void finish();  // refuses anything but blanks behind the value

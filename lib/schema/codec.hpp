@@ -294,6 +294,21 @@ T read_json(std::string_view text, bool foreign = false) {
   return value;
 }
 
+// A file with secrets: errors tell where they are, and nothing of what the file holds.
+template <class T>
+T read_secret_json(std::string_view path, std::string_view text) {
+  json::TextReader in(text);
+  try {
+    T value{};
+    ValueCodec<T>::read(in, in.take(), value);
+    in.finish();
+    return value;
+  } catch (const Error&) {
+    const std::string member = in.member.empty() ? "" : fmt::format(" near `{}`", in.member);
+    throw Error("unable to parse '{}'{} at {}", path, member, in.place());
+  }
+}
+
 template <class T>
 T from_value(const JsonValue& tree) {
   T value{};

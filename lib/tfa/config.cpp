@@ -10,14 +10,10 @@ namespace {
 // An empty file in place of a missing one is damage: everybody could log in with his password alone.
 TfaConfig parse(std::string_view path, std::string_view text) {
   if (text.empty() && !std::filesystem::exists(path)) return {};
-  try {
-    auto config = schema::read_json<TfaConfig>(text);
-    for (auto& [_, user] : config.users)
-      if (user.tfa_locked_until && *user.tfa_locked_until < sys::epoch_i64()) user.tfa_locked_until.reset();
-    return config;
-  } catch (const Error&) {
-    throw Error("unable to parse '{}'", path);  // the cause might show what the file holds
-  }
+  auto config = schema::read_secret_json<TfaConfig>(path, text);
+  for (auto& [_, user] : config.users)
+    if (user.tfa_locked_until && *user.tfa_locked_until < sys::epoch_i64()) user.tfa_locked_until.reset();
+  return config;
 }
 
 std::string write(std::string_view, const TfaConfig& config) {

@@ -78,10 +78,16 @@ struct WebauthnAnswer : PublicKeyCredential<AssertionResponse> {
   }
 };
 
-void check_webauthn(const TfaConfig& config, TfaUserChallenges& pending, std::string_view json) {
+// The key must still be one of the user's, whatever he had when he was asked.
+void check_webauthn(const TfaConfig& config, const TfaUserData& user, TfaUserChallenges& pending,
+                    std::string_view json) {
   const RelyingParty site(config.webauthn);
   const auto answer = read_answer<WebauthnAnswer>(json, "invalid webauthn response");
-  site.finish_authentication(take_challenge(pending.webauthn_auths, answer.challenge).state.ast, answer);
+  const Bytes challenge = take_challenge(pending.webauthn_auths, answer.challenge).state.ast.challenge;
+  const auto key = std::ranges::find_if(
+      user.webauthn, [&](const auto& entry) { return entry.is_enabled() && entry.entry.cred_id == answer.raw_id; });
+  if (key == user.webauthn.end()) throw Error("unknown credential");
+  site.finish_authentication(challenge, key->entry, answer);
 }
 
 }  // namespace
@@ -123,7 +129,7 @@ static void check(const TfaConfig& config, TfaUserData& user, TfaUserChallenges&
     case TfaType::u2f:
       return check_u2f(config, user, pending, challenge, answer.text);
     case TfaType::webauthn:
-      return check_webauthn(config, pending, answer.text);
+      return check_webauthn(config, user, pending, answer.text);
     case TfaType::recovery:
       return check_recovery(user, answer.text);
     case TfaType::yubico:
@@ -149,7 +155,7 @@ bool check_answer(const TfaConfig& config, std::string_view name, TfaUserData& u
     pending.tfa_failures.reset();
     return true;
   } catch (const std::exception&) {
-    logging::error("error in 2nd factor authentication for user '{}': {}", name, chain(std::current_exception()));
+    logging::error("error in 2nd factor authentication for user '{}': {:.1000}", name, chain(std::current_exception()));
   }
   auto count = [](std::optional<std::uint32_t>& failures) { return *(failures = failures.value_or(0) + 1); };
   if (is_totp && count(pending.totp_failures) >= kMostTotpFailures) user.totp_locked = true;

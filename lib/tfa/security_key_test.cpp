@@ -173,6 +173,8 @@ TEST_F(SecurityKey, ServesByWebauthn) {
   EXPECT_TRUE(log_in(TfaType::webauthn, [](Answer& a) { a.origin = "https://sub.fleet.x.org"; }));
   config_.webauthn->allow_subdomains = false;
   EXPECT_FALSE(log_in(TfaType::webauthn, [](Answer& a) { a.origin = "https://sub.fleet.x.org"; }));
+  auto switch_off = [&](Answer&) { config_.users.at(kName).webauthn[0].enable = false; };
+  EXPECT_FALSE(log_in(TfaType::webauthn, switch_off)) << "between the question and the answer";
 }
 
 }  // namespace

@@ -77,11 +77,11 @@ TEST(TfaConfig, KeepsItsStoredForm) {
        R"("public-key":"+/8"}}]}}})",
        R"({"users":{"a@zek":{"u2f":[{"id":"i","created":5,"entry":{"key":{"keyHandle":"-_8","version":"U2F_V2"},)"
        R"("public-key":"+/8="}}]}}})"},
-      {R"({"users":{"a@zek":{"locked":true}}})", "unable to parse 'tfa.json'"},
+      {"{\n\"users\":{\"a@zek\":{\"locked\":true}}}", "unable to parse 'tfa.json' near `users` at line 2 column 27"},
       {R"({"users":{"a@zek":{"yubico":[{"id":"i","created":5,"entry":"k","type":"yubico"}]}}})",
-       "unable to parse 'tfa.json'"},
+       "unable to parse 'tfa.json' near `entry` at line 1 column 70"},
       {R"({"users":{"a@zek":{"totp":[{"id":"i","created":5,"entry":"otpauth://totp/a"}]}}})",
-       "unable to parse 'tfa.json'"},
+       "unable to parse 'tfa.json' near `entry` at line 1 column 75"},
   };
   const auto& [parse, write] = tfa_config.codec;
   for (const auto& [text, expected] : cases)

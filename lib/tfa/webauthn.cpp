@@ -186,18 +186,16 @@ WebauthnRequest RelyingParty::request_options(const AuthenticationCeremonyState&
 }
 
 // Whether a credential is backed up may change at any time, and doesn't matter here.
-void RelyingParty::finish_authentication(const AuthenticationCeremonyState& state,
+void RelyingParty::finish_authentication(const Bytes& challenge, const WebauthnCredential& credential,
                                          const PublicKeyCredential<AssertionResponse>& answer) const {
   check_identity(answer);
-  const auto credential = std::ranges::find(state.credentials, answer.raw_id, &FullCredential::cred_id);
-  if (credential == state.credentials.end()) throw Error("unknown credential");
   const auto& [key_data, client_data, signature] = answer.response;
-  check_client_data(client_data, "webauthn.get", state.challenge);
+  check_client_data(client_data, "webauthn.get", challenge);
   check_key_data(key_data);
-  if (!credential->cred.verify(signature, key_data + sys::sha256(client_data))) throw Error("verification failed");
+  if (!credential.cred.verify(signature, key_data + sys::sha256(client_data))) throw Error("verification failed");
   // A counter that stands still is that of a copy, unless the key has none.
   const std::uint32_t counter = KeyData(key_data).counter();
-  if ((counter || credential->counter) && counter <= credential->counter) throw Error("the security key was copied");
+  if ((counter || credential.counter) && counter <= credential.counter) throw Error("the security key was copied");
 }
 
 }  // namespace tfa

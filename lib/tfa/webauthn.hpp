@@ -133,7 +133,7 @@ class RelyingParty {
 
   static AuthenticationCeremonyState start_authentication(const std::vector<WebauthnCredential>& credentials);
   WebauthnRequest request_options(const AuthenticationCeremonyState& state) const;
-  void finish_authentication(const AuthenticationCeremonyState& state,
+  void finish_authentication(const Bytes& challenge, const WebauthnCredential& credential,
                              const PublicKeyCredential<AssertionResponse>& answer) const;
 
  private:
