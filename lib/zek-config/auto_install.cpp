@@ -16,6 +16,7 @@ constexpr auto kPreparedConfigs = section_config::section_config<installer::Stor
 constexpr auto kAnswerTokens = section_config::section_config<AnswerToken>({{"token", "id"}});
 
 constexpr const char* kInstallations = "/var/lib/quorvex-fleet-console/automated-installations";
+constexpr const char* kOlderInstallations = "/var/lib/quorvex-fleet-console/automated-installations.json";
 constexpr const char* kInstallationsLock = "/var/lib/quorvex-fleet-console/.automated-installations.lock";
 
 fs::path path_of(const Uuid& uuid) { return fs::path(kInstallations) / (uuid.text + ".json"); }
@@ -29,21 +30,21 @@ Installation parse(const fs::path& path, const std::string& text) {
 }
 
 // Earlier versions kept all installations in one file.
-void take_in_older_file(const fs::path& older) {
-  const auto text = sys::read_file_if_exists(older);
+void take_in_older_file() {
+  const auto text = sys::read_file_if_exists(kOlderInstallations);
   if (!text) return;
   std::vector<Installation> installations;
   try {
     installations = schema::read_json<std::vector<Installation>>(*text);
   } catch (const Error& error) {
-    const fs::path broken = older.native() + ".broken";
+    const fs::path broken = std::string(kOlderInstallations) + ".broken";
     logging::error("failed to parse legacy installations file, moving to '{}': {}", broken.native(), error.message());
-    fs::rename(older, broken);
+    fs::rename(kOlderInstallations, broken);
     return;
   }
   for (const Installation& installation : installations)
     if (!fs::exists(path_of(installation.uuid))) save_installation(installation);
-  fs::remove(older);
+  fs::remove(kOlderInstallations);
 }
 
 }  // namespace
@@ -68,24 +69,22 @@ Uuid Uuid::parse(std::string_view text) {
   return {std::move(uuid)};
 }
 
-sys::FileLockGuard lock_installations(sys::LockKind kind) {
-  auto lock = [](sys::LockKind wanted) {
-    return sys::open_file_locked(kInstallationsLock, std::chrono::seconds(10), wanted,
-                                 sys::get_api_rw_create_options());
-  };
-  const fs::path older = std::string(kInstallations) + ".json";
-  if (fs::exists(older)) {
-    const auto alone = lock(sys::LockKind::kExclusive);
-    take_in_older_file(older);
-  }
-  return lock(kind);
+sys::FileLockGuard lock_installations() {
+  auto guard = sys::open_file_locked(kInstallationsLock, std::chrono::seconds(10), sys::LockKind::kExclusive,
+                                     sys::get_api_rw_create_options());
+  take_in_older_file();
+  return guard;
 }
 
 std::vector<Installation> read_installations() {
+  if (fs::exists(kOlderInstallations)) lock_installations();
   std::vector<Installation> installations;
   std::error_code error;
-  for (const fs::directory_entry& entry : fs::directory_iterator(kInstallations, error))
-    if (entry.path().extension() == ".json") installations.push_back(parse(entry.path(), sys::read_file(entry.path())));
+  for (const fs::directory_entry& entry : fs::directory_iterator(kInstallations, error)) {
+    if (entry.path().extension() != ".json") continue;
+    if (const auto text = sys::read_file_if_exists(entry.path()))  // it may have been removed just now
+      installations.push_back(parse(entry.path(), *text));
+  }
   if (error && error != std::errc::no_such_file_or_directory)
     throw Error("failed to read installations directory: {}", text::system_error(error.value()));
   std::ranges::sort(installations, {}, [](const Installation& one) { return one.uuid.text; });

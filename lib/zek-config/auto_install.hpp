@@ -95,8 +95,8 @@ struct Installation {
 };
 
 // Each installation has a file of its own, so that a report costs the same among thousands as among ten. A new one
-// needs no lock; who changes, removes or lists those that are there holds this one.
-sys::FileLockGuard lock_installations(sys::LockKind kind);
+// needs no lock, and neither do readers; who changes or removes those that are there holds this one.
+sys::FileLockGuard lock_installations();
 
 std::vector<Installation> read_installations();  // sorted by uuid
 std::optional<Installation> read_installation(const Uuid& uuid);

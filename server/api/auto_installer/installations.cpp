@@ -29,7 +29,6 @@ struct PostedReport : installer::PostHookInfo {
 };
 
 std::vector<Installation> list_installations(NoParameters, RpcEnvironment env) {
-  const auto guard = zek_config::lock_installations(sys::LockKind::kShared);
   std::vector<Installation> list = zek_config::read_installations();
   env.set_result_attribute("digest", sys::sha256_hex(write_json(list, json::Writer::Order::declared)));
   for (Installation& installation : list) installation.post_hook_token.reset();
@@ -37,13 +36,13 @@ std::vector<Installation> list_installations(NoParameters, RpcEnvironment env) {
 }
 
 void delete_installation(InstallationId at, RpcEnvironment) {
-  const auto guard = zek_config::lock_installations(sys::LockKind::kExclusive);
+  const auto guard = zek_config::lock_installations();
   if (!zek_config::remove_installation(at.uuid)) throw Error::http(404, "no such entry {}", at.uuid.text);
 }
 
 // Whoever has no right to report learns nothing about the installation.
 void take_report(PostedReport report, RpcEnvironment) {
-  const auto guard = zek_config::lock_installations(sys::LockKind::kExclusive);
+  const auto guard = zek_config::lock_installations();
   std::optional<Installation> installation = zek_config::read_installation(report.uuid);
   const bool is_expected = installation && installation->status == InstallationStatus::in_progress &&
                            !installation->post_hook_data && !installation->post_hook_token.value_or("").empty() &&
