@@ -2,7 +2,7 @@
 
 import pytest
 
-from tests.console import CONFIG
+from tests.console import CONFIG, login_headers
 
 MODIFIED = "detected modified configuration - file changed by other user? Try again."
 
@@ -84,6 +84,41 @@ def test_users_see_and_change_themselves_only(console, root):
     assert error(ben, "PUT", "access/users/ben@zek", expire=5) == "modifying expiration date not allowed"
     assert error(ben, "PUT", "access/users/ben@zek", delete=["expire"]) == "modifying expiration date not allowed"
     assert ben.request("PUT", "/api2/json/access/users/carl@zek", {"firstname": "Ben"}).status == 403
+
+
+def test_the_next_one_of_a_name_is_somebody_else(console, root):
+    """Sessions outlive their user, and the daemons."""
+    session = login_headers("heir@zek", age=5)
+
+    def status(method: str, path: str, body=None) -> int:
+        return console.client(None).request(method, path, body, session).status
+
+    root.post("access/users", userid="heir@zek", password="secret-first")
+    assert status("GET", "version") == 200
+    root.delete("access/users/heir@zek")
+    root.post("access/users", userid="heir@zek", password="secret-heir")
+    console.stop()
+    console.start()
+    root.close()
+    assert status("GET", "version") == status("PUT", "access/users/heir@zek", {"password": "secret-old"}) == 401
+    login = {"username": "heir@zek", "password": "secret-heir"}
+    cookie = console.client(None).request("POST", "access/ticket", login).headers["Set-Cookie"].split(";")[0]
+    assert console.client(None).request("GET", "version", headers={"Cookie": cookie}).status == 200
+
+
+def test_accounts_outlive_their_realm_until_somebody_deletes_them(console, root):
+    path = CONFIG / "access/domains.cfg"
+    path.write_text("openid: gone\n\tclient-id console\n\tissuer-url https://id.example.com\n")
+    root.post("access/users", userid="eve@gone")
+    root.post("access/users/eve@gone/token/t")
+    path.unlink()
+    root.put("access/users/eve@gone", enable=False)
+    root.delete("access/users/eve@gone")
+    assert "eve@gone" not in (CONFIG / "access/user.cfg").read_text()
+
+
+def test_nobody_gets_a_name_that_no_path_can_hold(root):
+    assert error(root, "POST", "access/users", userid=".eve@zek") == "the user name '.eve@zek' begins with a dot"
 
 
 def test_tokens_are_edited(console, root):

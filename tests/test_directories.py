@@ -108,10 +108,11 @@ def test_the_company_becomes_known(root, directory):
     root.post("access/users/user3@corp/token/script")
     root.put("access/acl", **{"auth-id": "user3@corp", "path": "/", "role": "Auditor"})
     directory.change(f"dn: cn=3,{BASE}\nchangetype: delete\n\n" +
-                     person("newcomer", 5000).replace("\n", "\nchangetype: add\n", 1))
+                     person("newcomer", 5000).replace("\n", "\nchangetype: add\n", 1) + "\n" +
+                     person(".profile", 5001).replace("\n", "\nchangetype: add\n", 1))
     end, log = synchronise(root, "corp", **{"remove-vanished": "entry;acl", "enable-new": False})
-    assert end == "OK" and [line.split(": ")[-1] for line in log if "user " in line] == [
-        "creating user newcomer@corp", "deleting user user3@corp"]
+    assert end == "WARNINGS: 1" and [line.split(": ")[-1] for line in log if "user " in line] == [
+        "creating user newcomer@corp", "the user name '.profile@corp' begins with a dot", "deleting user user3@corp"]
     users = {user["userid"]: user for user in root.get("access/users", include_tokens=True)}
     assert "user3@corp" not in users and users["newcomer@corp"]["enable"] is False and users["user11@corp"]["enable"]
     assert "user3@corp" not in (CONFIG / "access/acl.cfg").read_text() + (CONFIG / "access/token.shadow").read_text()
@@ -147,3 +148,36 @@ def test_half_a_company_removes_nobody(root, directory):
         end, _ = synchronise(root, "half", **{"remove-vanished": "entry"})
     assert end == "I/O error: the server closed the connection"
     assert root.get("access/users") == before
+
+
+def element(tag: int, *content: bytes) -> bytes:
+    """In the encoding of LDAP."""
+    return bytes([tag, 0x84]) + sum(map(len, content)).to_bytes(4, "big") + b"".join(content)
+
+
+def search_without_end(listener: socket.socket, size: int, pause: float) -> None:
+    """Answers until the client hangs up; a look at the base alone is granted at once."""
+    client, _ = listener.accept()
+    with client, contextlib.suppress(OSError):
+        request = client.recv(65536)
+        number = request[request.index(b"\x02\x01"):][:3]
+        person = element(0x30, element(4, b"uid"), element(0x31, element(4, b"x" * size)))
+        while BASE.encode() + b"\x0a\x01\x00" not in request:
+            client.sendall(element(0x30, number, element(0x64, element(4, b"cn=x"), element(0x30, person))))
+            threading.Event().wait(pause)
+        client.sendall(element(0x30, number, element(0x65, b"\x0a\x01\x00\x04\x00\x04\x00")))
+        client.recv(1)
+
+
+def test_a_directory_without_end(root):
+    with socket.create_server(("127.0.0.4", 389)) as listener, ThreadPoolExecutor(1) as server:
+        server.submit(search_without_end, listener, 0, 0)
+        assert make_realm(root, "endless", **SERVER | {"server1": "127.0.0.4"})["success"]
+        server.submit(search_without_end, listener, 1_000_000, 0)
+        assert synchronise(root, "endless")[0] == "the directory server sent too many entries"
+
+        search = server.submit(search_without_end, listener, 1, 0.01)
+        task = quote(root.post("access/domains/endless/sync"), safe="")
+        wait_for(search.running)
+        root.delete(f"nodes/localhost/tasks/{task}")
+        search.result(10)  # it ends with its task

@@ -154,10 +154,10 @@ TEST_F(Secrets, AreRightOrWrongAtOnceAfterAChange) {
     SecretStore secrets = store(kind);
     auto verify = [&](std::string_view secret) { return outcome([&] { secrets.verify("a", secret); }); };
     EXPECT_EQ(verify("1"), "no such token");
-    secrets.set("a", "1");
+    secrets.set("a", sys::hash_password_yescrypt("1"));
     EXPECT_EQ(verify("1"), "no error");
     EXPECT_EQ(verify("2"), "invalid credentials");
-    secrets.set("a", "2");
+    secrets.set("a", sys::hash_password_yescrypt("2"));
     EXPECT_EQ(verify("1"), "invalid credentials");
     EXPECT_EQ(verify("2"), "no error");
     EXPECT_EQ(secrets.remembers("a", "2"), kind == SecretKind::kRandom);

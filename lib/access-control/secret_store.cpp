@@ -13,11 +13,7 @@ using Hashes = SecretStore::Hashes;
 
 Hashes parse(std::string_view path, std::string_view text) {
   if (text.empty() || text == "null") return {};
-  try {
-    return schema::read_json<Hashes>(text);
-  } catch (const Error&) {
-    throw Error("unable to parse '{}'", path);  // the cause might show what the file holds
-  }
+  return schema::read_secret_json<Hashes>(path, text);
 }
 
 std::string write(std::string_view, const Hashes& hashes) { return schema::write_json(hashes); }
@@ -43,9 +39,13 @@ SecretStore::SecretStore(SecretKind kind, const char* path, const char* lock_pat
       file_{path, lock_path, {parse, kind == SecretKind::kRandom ? write : write_indented}, preset, lock_preset},
       unknown_(unknown) {}
 
-void SecretStore::set(const std::string& owner, std::string_view secret) {
-  std::string hash = sys::hash_password_yescrypt(secret);
-  file_.edit({}, [&](Hashes& hashes) { hashes.insert_or_assign(owner, std::move(hash)); });
+NewSecret NewSecret::generate() {
+  std::string text = sys::random_uuid(), hash = sys::hash_password_yescrypt(text);
+  return {std::move(text), std::move(hash)};
+}
+
+void SecretStore::set(const std::string& owner, const std::string& hash) {
+  file_.edit({}, [&](Hashes& hashes) { hashes.insert_or_assign(owner, hash); });
 }
 
 void SecretStore::remove(const std::string& owner) {

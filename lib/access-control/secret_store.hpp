@@ -11,6 +11,12 @@ enum class SecretKind {
   kPassword,  // somebody's own: hashed each time, and hashed anew where the stored hash is of an older kind
 };
 
+// For the owner of a new token, who sees it once, and for the store.
+struct NewSecret {
+  std::string text, hash;
+  static NewSecret generate();  // takes as long as a check, so it comes before anything is locked
+};
+
 class SecretStore {
  public:
   using Hashes = std::map<std::string, JsonValue>;  // whatever is no text is no hash
@@ -19,7 +25,7 @@ class SecretStore {
   SecretStore(SecretKind kind, const char* path, const char* lock_path, Preset preset, Preset lock_preset,
               std::string_view unknown);
 
-  void set(const std::string& owner, std::string_view secret);
+  void set(const std::string& owner, const std::string& hash);
   void remove(const std::string& owner);
 
   // Throws what is wrong.

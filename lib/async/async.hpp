@@ -2,10 +2,12 @@
 #pragma once
 #include <boost/asio/awaitable.hpp>
 #include <chrono>
+#include <concepts>
 #include <expected>
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stop_token>
 #include <type_traits>
 #include <variant>
 #include <vector>
@@ -118,9 +120,19 @@ Async<std::invoke_result_t<F>> checking_password(F f) {
 
 // The same for questions that block until another machine answers. Some threads of their own wait for those that are
 // silent, and nobody else does.
-template <class F>
+template <std::invocable F>
 Async<std::invoke_result_t<F>> asking_server(F f) {
   return detail::on_pool(detail::Pool::kServers, std::move(f));
+}
+
+// The same for a question that may take long: its token says when the caller has given it up.
+template <std::invocable<std::stop_token> F>
+Async<std::invoke_result_t<F, std::stop_token>> asking_server(F f) {
+  struct Caller {
+    std::stop_source asks;
+    ~Caller() { asks.request_stop(); }
+  } const caller;
+  co_return co_await asking_server([f = std::move(f), asked = caller.asks.get_token()]() mutable { return f(asked); });
 }
 
 // Runs the members side by side on the caller's loop: a value or an error for each. None outlives the call; they are

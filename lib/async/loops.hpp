@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "async/async.hpp"
+#include "sys/blocking.hpp"
 
 namespace async {
 
@@ -16,7 +17,8 @@ enum class Next { kOldest, kNewest };  // of the jobs that wait for a thread
 // Threads that run jobs, started as they are needed up to a limit.
 class ThreadPool {
  public:
-  explicit ThreadPool(std::size_t most_threads, Next next = Next::kOldest) : most_threads_(most_threads), next_(next) {}
+  ThreadPool(sys::Duty duty, std::size_t most_threads, Next next = Next::kOldest)
+      : duty_(duty), most_threads_(most_threads), next_(next) {}
 
   void post(std::move_only_function<void()> job);
   void finish();  // runs what was posted, then ends the threads
@@ -24,6 +26,7 @@ class ThreadPool {
  private:
   void work();
 
+  const sys::Duty duty_;
   const std::size_t most_threads_;
   const Next next_;
   std::mutex mutex_;

@@ -14,6 +14,7 @@ void ThreadPool::post(std::move_only_function<void()> job) {
 }
 
 void ThreadPool::work() {
+  sys::detail::duty = duty_;
   std::unique_lock lock(mutex_);
   while (true) {
     ++idle_;
@@ -46,11 +47,13 @@ void ThreadPool::finish() {
 
 // Never destroyed: a thread of the program may still post while it exits.
 static std::array<ThreadPool, 5>& pools() {
+  using sys::Duty;
   static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
   // Whoever sends thousands of passwords waits for them himself: the next login comes first.
   static auto& all = *new std::array<ThreadPool, 5>{
-      ThreadPool(256), ThreadPool(processors), ThreadPool(std::clamp<std::size_t>(processors / 2, 1, 8), Next::kNewest),
-      ThreadPool(64), ThreadPool(256)};
+      ThreadPool(Duty::kFiles, 256), ThreadPool(Duty::kFiles, processors),
+      ThreadPool(Duty::kPasswords, std::clamp<std::size_t>(processors / 2, 1, 8), Next::kNewest),
+      ThreadPool(Duty::kServers, 64), ThreadPool(Duty::kFiles, 256)};
   return all;
 }
 

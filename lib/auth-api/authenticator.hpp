@@ -1,9 +1,11 @@
 // Where the passwords of one realm's users are kept and checked.
 #pragma once
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 
+#include "async/async.hpp"
 #include "schema/secret.hpp"
 
 namespace auth_api {
@@ -11,8 +13,7 @@ namespace auth_api {
 using schema::Secret;
 using ClientIp = std::optional<std::string>;
 
-// Users are named without their realm. All this blocks: coroutines check passwords within async::checking_password(),
-// or within async::asking_server() where that is needed.
+// Users are named without their realm. All this blocks, and is only called on the threads that run_on_realm() chooses.
 class Authenticator {
  public:
   virtual ~Authenticator() = default;
@@ -21,9 +22,19 @@ class Authenticator {
   virtual bool asks_server() const { return false; }
 
   virtual void authenticate_user(const std::string& user, const Secret& password, const ClientIp& client) = 0;
-  virtual void store_password(const std::string& user, const Secret& password, const ClientIp& client) = 0;
-  virtual void remove_password(const std::string& user) = 0;
+
+  // Does all about a new password that takes long, before anything is locked. The returned function is short and puts
+  // it in force, unless the realm has done so already.
+  virtual std::function<void()> prepare_password(const std::string& user, const Secret& password,
+                                                 const ClientIp& client) = 0;
+  virtual void remove_password(const std::string& user) = 0;  // short, too
 };
+
+// Runs `work`, which calls this realm, where it holds up nobody but those with the same wish.
+template <class F>
+Async<std::invoke_result_t<F>> run_on_realm(const Authenticator& realm, F work) {
+  return realm.asks_server() ? async::asking_server(std::move(work)) : async::checking_password(std::move(work));
+}
 
 // The users of this host.
 std::unique_ptr<Authenticator> pam_authenticator();

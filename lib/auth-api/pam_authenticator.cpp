@@ -6,6 +6,7 @@
 
 #include "auth-api/authenticator.hpp"
 #include "logging/log.hpp"
+#include "sys/blocking.hpp"
 
 namespace auth_api {
 namespace {
@@ -92,6 +93,7 @@ class Transaction {
  public:
   Transaction(const std::string& user, const Secret& password, const ClientIp& client)
       : answers_{user, password.reveal()} {
+    sys::about_to_do(sys::Duty::kPasswords, "asking PAM about", user);
     check(pam_start(kService, user.c_str(), &conversation_, &handle_), "error opening pam");
     pam_set_item(handle_, PAM_FAIL_DELAY, reinterpret_cast<const void*>(&no_pause));
     if (!client) return;
@@ -120,8 +122,10 @@ class PamAuthenticator : public Authenticator {
     transaction.call(pam_authenticate, "authentication error");
     transaction.call(pam_acct_mgmt, "authentication error");  // the password of an expired account is still right
   }
-  void store_password(const std::string& user, const Secret& password, const ClientIp& client) override {
+  std::function<void()> prepare_password(const std::string& user, const Secret& password,
+                                         const ClientIp& client) override {
     Transaction(user, password, client).call(pam_chauthtok, "error changing auth token");
+    return [] {};
   }
   void remove_password(const std::string&) override {}  // the host keeps its users
 };

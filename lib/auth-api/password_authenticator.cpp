@@ -1,5 +1,6 @@
 #include "access-control/secret_store.hpp"
 #include "auth-api/authenticator.hpp"
+#include "sys/password.hpp"
 
 namespace auth_api {
 namespace {
@@ -16,8 +17,8 @@ class PasswordAuthenticator : public Authenticator {
   void authenticate_user(const std::string& user, const Secret& password, const ClientIp&) override {
     passwords().verify(user, password.reveal());
   }
-  void store_password(const std::string& user, const Secret& password, const ClientIp&) override {
-    passwords().set(user, password.reveal());
+  std::function<void()> prepare_password(const std::string& user, const Secret& password, const ClientIp&) override {
+    return [user, hash = sys::hash_password_yescrypt(password.reveal())] { passwords().set(user, hash); };
   }
   void remove_password(const std::string& user) override { passwords().remove(user); }
 };

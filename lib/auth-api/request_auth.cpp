@@ -1,5 +1,6 @@
 #include "auth-api/request_auth.hpp"
 
+#include "access-control/deletions.hpp"
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
 #include "text/url.hpp"
@@ -24,9 +25,7 @@ const Context& get_context() {
 }
 
 Authid authenticate_ticket(const http::Request& request, std::string_view text, const CachedUserInfo& users) {
-  std::string data = AuthTicket::parse(text).verify(keyring(), kLoginPrefix, {}, kLoginAge);
-  if (data.starts_with(kSecondFactorMark)) throw Error("access denied - second login factor required");
-  Authid caller{Userid::parse(data), {}};
+  Authid caller{user_of_ticket(text), {}};
   if (!users.is_active(caller)) throw Error("user account disabled or expired.");
   if (request.method != "GET") {
     const std::string* token = request.headers.text("CSRFPreventionToken");
@@ -69,6 +68,15 @@ void init_auth(bool privileged) {
 }
 const AuthKeyring& keyring() { return get_context().keyring; }
 const keys::Key& csrf_secret() { return get_context().csrf_secret; }
+
+Userid user_of_ticket(std::string_view text) {
+  const AuthTicket ticket = AuthTicket::parse(text);
+  const std::string data = ticket.verify(keyring(), kLoginPrefix, {}, kLoginAge);
+  if (data.starts_with(kSecondFactorMark)) throw Error("access denied - second login factor required");
+  Userid user = Userid::parse(data);
+  access_control::check_ticket_time(user, ticket.time());
+  return user;
+}
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name) {
   for (std::string_view piece : text::split(header, ';')) {

@@ -13,6 +13,9 @@ void init_auth(bool privileged);
 const AuthKeyring& keyring();
 const keys::Key& csrf_secret();
 
+// Who has logged in with this ticket. Throws where it doesn't hold any more, or was never complete.
+identity::Userid user_of_ticket(std::string_view text);
+
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name);
 // A cookie's values in the order of the headers that hold it.
 std::vector<std::string> find_cookies(const http::Headers& headers, std::string_view name);

@@ -4,7 +4,6 @@
 
 #include "sys/digest.hpp"
 #include "sys/password.hpp"
-#include "sys/time.hpp"
 #include "text/base64.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
@@ -83,8 +82,8 @@ void check_csrf_token(const keys::Key& secret, const identity::Userid& user, std
 
 }  // namespace
 
-AuthTicket::AuthTicket(std::string prefix, std::string data)
-    : prefix_(std::move(prefix)), data_(std::move(data)), time_(sys::epoch_i64()) {
+AuthTicket::AuthTicket(std::string prefix, std::string data, std::int64_t time)
+    : prefix_(std::move(prefix)), data_(std::move(data)), time_(time) {
   fields_ = fmt::format("{}:{}:{:08X}", encode(prefix_), encode(data_), static_cast<std::uint64_t>(time_));
 }
 

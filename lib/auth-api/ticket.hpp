@@ -9,6 +9,7 @@
 
 #include "auth-api/keys.hpp"
 #include "identity/userid.hpp"
+#include "sys/time.hpp"
 
 namespace auth_api {
 
@@ -21,7 +22,7 @@ inline constexpr AgeWindow kSecondFactorAge{-60, 600};
 
 class AuthTicket {
  public:
-  AuthTicket(std::string prefix, std::string data);
+  AuthTicket(std::string prefix, std::string data, std::int64_t time = sys::epoch_i64());
   static AuthTicket parse(std::string_view text);  // checks nothing but the form
 
   // `bound` is signed along but not part of the ticket: whoever verifies it must know it.
@@ -29,6 +30,7 @@ class AuthTicket {
   std::string verify(const AuthKeyring& keyring, std::string_view prefix, std::optional<std::string_view> bound,
                      AgeWindow ages) const;  // returns the data
 
+  std::int64_t time() const { return time_; }
   std::string info() const { return fields_ + "::ticketinfo"; }  // the same without the signature: proves nothing
 
  private:

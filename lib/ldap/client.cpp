@@ -16,17 +16,29 @@ LdapConnectionSettings shared_settings(const zek::DirectoryRealm& realm) {
   return settings;
 }
 
-// When none answers, it is the last one's failure that counts.
-Connection connect(const LdapConnectionSettings& settings) {
-  for (std::size_t i = 0; i + 1 < settings.servers.size(); ++i) {
-    try {
-      return Connection(settings, settings.servers[i]);
-    } catch (const std::exception&) {
-      continue;
+// One question to a directory, whatever it takes. All its connections share one deadline.
+class Question {
+ public:
+  explicit Question(const LdapConnectionSettings& settings, std::stop_token asked = {})
+      : settings_(settings), deadline_(Transport::Clock::now() + settings.time_limit), asked_(std::move(asked)) {}
+
+  // To the first server that answers. When none does, it is the last one's failure that counts.
+  Connection connect() const {
+    for (std::size_t i = 0; i + 1 < settings_.servers.size(); ++i) {
+      try {
+        return Connection(settings_, settings_.servers[i], deadline_, asked_);
+      } catch (const std::exception&) {
+        continue;
+      }
     }
+    return Connection(settings_, settings_.servers.back(), deadline_, asked_);
   }
-  return Connection(settings, settings.servers.back());
-}
+
+ private:
+  const LdapConnectionSettings& settings_;
+  const Transport::Clock::time_point deadline_;
+  const std::stop_token asked_;
+};
 
 // As the account that the realm has for searches, if it has one.
 void bind_for_search(Connection& connection, const LdapConnectionSettings& settings) {
@@ -47,8 +59,8 @@ std::string escape_value(std::string_view value) {
   return out;
 }
 
-std::string find_user_dn(const LdapConnectionSettings& settings, const std::string& user) {
-  Connection connection = connect(settings);
+std::string find_user_dn(const Question& question, const LdapConnectionSettings& settings, const std::string& user) {
+  Connection connection = question.connect();
   bind_for_search(connection, settings);
   const auto found = connection.search({.base = settings.base_dn,
                                         .filter = fmt::format("(&({}={}))", settings.user_attr, escape_value(user)),
@@ -79,7 +91,7 @@ LdapConnectionSettings connection_settings(const zek::AdRealmConfig& realm) {
 }
 
 void check_connection(const LdapConnectionSettings& settings) {
-  Connection connection = connect(settings);
+  Connection connection = Question(settings).connect();
   try {
     bind_for_search(connection, settings);
   } catch (const Refusal&) {
@@ -97,7 +109,7 @@ std::string discover_base_dn(const LdapConnectionSettings& settings) {
   std::vector<DirectoryEntry> found;
   const std::vector<std::string>* contexts = nullptr;
   try {
-    found = connect(settings).search({.whole_subtree = false, .attributes = {kAttribute}});
+    found = Question(settings).connect().search({.whole_subtree = false, .attributes = {kAttribute}});
     if (found.size() > 1) throw Error("found multiple root DSEs with attribute '{}'", kAttribute);
     if (!found.empty()) contexts = found.front().values_of(kAttribute);
     if (!contexts) throw Error("failed to retrieve root DSE attribute '{}'", kAttribute);
@@ -111,8 +123,9 @@ std::string discover_base_dn(const LdapConnectionSettings& settings) {
 // Directories take an empty password for an anonymous caller and let him in.
 void authenticate_user(const LdapConnectionSettings& settings, const std::string& user, const Secret& password) {
   if (password.reveal().empty()) throw Error("the password is empty");
-  const std::string dn = find_user_dn(settings, user);
-  connect(settings).bind(dn, password);
+  const Question question(settings);
+  const std::string dn = find_user_dn(question, settings, user);
+  question.connect().bind(dn, password);
 }
 
 std::string build_entry_search_filter(const UserSearch& search) {
@@ -124,11 +137,14 @@ std::string build_entry_search_filter(const UserSearch& search) {
   return fmt::format("(&{}{}{})", filter, any_of(attributes), any_of(classes));
 }
 
-std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search) {
-  Connection connection = connect(settings);
+std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search,
+                                                     std::stop_token asked) {
+  Connection connection = Question(settings, std::move(asked)).connect();
   bind_for_search(connection, settings);
-  return connection.search(
-      {.base = settings.base_dn, .filter = build_entry_search_filter(search), .attributes = search.attributes});
+  return connection.search({.base = settings.base_dn,
+                            .filter = build_entry_search_filter(search),
+                            .attributes = search.attributes,
+                            .most_bytes = 256 << 20});
 }
 
 }  // namespace directory

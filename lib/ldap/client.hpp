@@ -1,5 +1,6 @@
 // What the console asks the directory of a realm. Every question opens connections of its own, to the first of the
-// realm's servers that answers. All this blocks: 5 s for a connection, a minute for an answer.
+// realm's servers that answers. All this blocks, 5 s for each connection and as long as the settings allow for all, so
+// coroutines ask within async::asking_server().
 #pragma once
 #include "ldap/connection.hpp"
 
@@ -24,6 +25,7 @@ struct UserSearch {
   std::optional<std::string> filter;
 };
 std::string build_entry_search_filter(const UserSearch& search);
-std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search);
+std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search,
+                                                     std::stop_token asked);
 
 }  // namespace directory

@@ -7,6 +7,7 @@
 #include <openssl/ssl.h>
 
 #include "keys/openssl.hpp"
+#include "sys/blocking.hpp"
 #include "sys/read.hpp"
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
@@ -18,7 +19,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kSetUpTime = 5s;  // from the look-up of the name to the end of the TLS handshake
 constexpr ber_int_t kPageSize = 500;
-constexpr ber_len_t kMostMessage = 64 << 20;  // bytes
+constexpr ber_len_t kMostMessage = 4 << 20;  // bytes; each entry comes in one of its own
 
 struct Free {
   void operator()(LDAPMessage* answer) const { ldap_msgfree(answer); }
@@ -114,18 +115,33 @@ DirectoryEntry read_entry(LDAP* handle, LDAPMessage* message) {
   return entry;
 }
 
-// Where the next page begins; empty after the last one.
-std::string next_page(LDAP* handle, LDAPMessage* answer) {
+std::size_t memory_of(const DirectoryEntry& entry) {
+  std::size_t size = sizeof entry + entry.dn.size();
+  for (const auto& [name, values] : entry.attributes) {
+    size += sizeof name + name.size() + sizeof values;
+    for (const std::string& value : values) size += sizeof value + value.size();
+  }
+  return size;
+}
+
+struct EndOfPage {
+  int result = LDAP_DECODING_ERROR;
+  std::string next;  // where the next page begins; empty after the last one
+};
+
+EndOfPage read_end(LDAP* handle, LDAPMessage* message) {
+  EndOfPage end;
   LDAPControl** controls = nullptr;
-  int result = 0;
-  ldap_parse_result(handle, answer, &result, nullptr, nullptr, nullptr, &controls, 0);
+  const int failed = ldap_parse_result(handle, message, &end.result, nullptr, nullptr, nullptr, &controls, 0);
   const Owned<LDAPControl*> owner(controls);
+  if (failed) end.result = failed;
   LDAPControl* page = ldap_control_find(LDAP_CONTROL_PAGEDRESULTS, controls, nullptr);
   berval cookie{};
   ber_int_t estimate = 0;
-  if (!page || ldap_parse_pageresponse_control(handle, page, &estimate, &cookie) != LDAP_SUCCESS) return {};
+  if (!page || ldap_parse_pageresponse_control(handle, page, &estimate, &cookie) != LDAP_SUCCESS) return end;
   const Owned<char> text(cookie.bv_val);
-  return {cookie.bv_val, cookie.bv_len};
+  end.next.assign(cookie.bv_val, cookie.bv_len);
+  return end;
 }
 
 }  // namespace
@@ -138,10 +154,11 @@ const std::vector<std::string>* DirectoryEntry::values_of(std::string_view attri
 
 void Connection::Unbind::operator()(LDAP* handle) const { ldap_unbind_ext(handle, nullptr, nullptr); }
 
-Connection::Connection(const LdapConnectionSettings& settings, const std::string& server)
-    : answer_time_(settings.answer_time),
-      transport_(server, settings.port.value_or(settings.mode == LdapConnectionType::ldaps ? 636 : 389),
-                 Transport::Clock::now() + kSetUpTime) {
+Connection::Connection(const LdapConnectionSettings& settings, const std::string& server,
+                       Transport::Clock::time_point deadline, std::stop_token asked)
+    : transport_(server, settings.port.value_or(settings.mode == LdapConnectionType::ldaps ? 636 : 389),
+                 std::min(deadline, Transport::Clock::now() + kSetUpTime), std::move(asked)) {
+  sys::about_to_do(sys::Duty::kServers, "asking", server);
   http::Tls tls = prepare_tls(settings, server);  // for all modes: unreadable certificates show at once
   if (settings.mode == LdapConnectionType::ldaps) transport_.start_tls(std::move(tls));
 
@@ -156,9 +173,11 @@ Connection::Connection(const LdapConnectionSettings& settings, const std::string
       ber_sockbuf_ctrl(buffer, LBER_SB_OPT_SET_MAX_INCOMING, &most) != 1)
     throw Error("unable to prepare a connection to {}", server);
 
-  if (settings.mode != LdapConnectionType::starttls) return;
-  check(ldap_extended_operation_s(handle, LDAP_EXOP_START_TLS, nullptr, nullptr, nullptr, nullptr, nullptr));
-  transport_.start_tls(std::move(tls));
+  if (settings.mode == LdapConnectionType::starttls) {
+    check(ldap_extended_operation_s(handle, LDAP_EXOP_START_TLS, nullptr, nullptr, nullptr, nullptr, nullptr));
+    transport_.start_tls(std::move(tls));
+  }
+  transport_.deadline = deadline;
 }
 
 void Connection::check(int result) {
@@ -171,9 +190,28 @@ void Connection::check(int result) {
 }
 
 void Connection::bind(const std::string& dn, const Secret& password) {
-  transport_.deadline = Transport::Clock::now() + answer_time_;
   berval credentials{password.reveal().size(), const_cast<char*>(password.reveal().data())};
   check(ldap_sasl_bind_s(handle_.get(), dn.c_str(), LDAP_SASL_SIMPLE, &credentials, nullptr, nullptr, nullptr));
+}
+
+// Each entry is taken as it comes, so that a server can't make libldap keep more than one.
+std::string Connection::read_page(int question, std::vector<DirectoryEntry>& entries, std::size_t& room) {
+  while (true) {
+    LDAPMessage* message = nullptr;
+    const int kind = ldap_result(handle_.get(), question, LDAP_MSG_ONE, nullptr, &message);
+    const Owned<LDAPMessage> owner(message);
+    if (kind == LDAP_RES_SEARCH_RESULT) {
+      EndOfPage end = read_end(handle_.get(), message);
+      check(end.result);
+      return std::move(end.next);
+    }
+    if (kind <= 0) check(LDAP_SERVER_DOWN);
+    if (kind != LDAP_RES_SEARCH_ENTRY) continue;  // a reference to another server
+    entries.push_back(read_entry(handle_.get(), message));
+    const std::size_t size = memory_of(entries.back());
+    if (size > room) throw Error("the directory server sent too many entries");
+    room -= size;
+  }
 }
 
 // In pages, since servers limit how much one answer may hold. Those that know no pages send everything at once.
@@ -183,24 +221,19 @@ std::vector<DirectoryEntry> Connection::search(const SearchRequest& request) {
   attributes.push_back(nullptr);
 
   std::vector<DirectoryEntry> entries;
+  std::size_t room = request.most_bytes;
   std::string position;
   do {
-    transport_.deadline = Transport::Clock::now() + answer_time_;
     berval cookie{position.size(), position.data()};
     LDAPControl* page = nullptr;
     check(ldap_create_page_control(handle_.get(), kPageSize, &cookie, 0, &page));
     const Owned<LDAPControl> page_owner(page);
     std::array<LDAPControl*, 2> controls{page, nullptr};
-    LDAPMessage* answer = nullptr;
-    const int result = ldap_search_ext_s(
-        handle_.get(), request.base.c_str(), request.whole_subtree ? LDAP_SCOPE_SUBTREE : LDAP_SCOPE_BASE,
-        request.filter.c_str(), attributes.data(), 0, controls.data(), nullptr, nullptr, LDAP_NO_LIMIT, &answer);
-    const Owned<LDAPMessage> answer_owner(answer);
-    check(result);
-    for (LDAPMessage* entry = ldap_first_entry(handle_.get(), answer); entry;
-         entry = ldap_next_entry(handle_.get(), entry))
-      entries.push_back(read_entry(handle_.get(), entry));
-    position = next_page(handle_.get(), answer);
+    int question = 0;
+    check(ldap_search_ext(handle_.get(), request.base.c_str(),
+                          request.whole_subtree ? LDAP_SCOPE_SUBTREE : LDAP_SCOPE_BASE, request.filter.c_str(),
+                          attributes.data(), 0, controls.data(), nullptr, nullptr, LDAP_NO_LIMIT, &question));
+    position = read_page(question, entries, room);
   } while (!position.empty());
   return entries;
 }

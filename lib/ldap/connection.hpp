@@ -24,7 +24,7 @@ struct LdapConnectionSettings {
   std::string base_dn, user_attr;
   std::optional<std::string> bind_dn;
   std::optional<Secret> bind_password;
-  std::chrono::milliseconds answer_time = std::chrono::minutes(1);  // for each question
+  std::chrono::milliseconds time_limit = std::chrono::minutes(1);  // for all that a login or a search asks
 };
 
 struct DirectoryEntry {
@@ -40,6 +40,7 @@ struct SearchRequest {
   bool whole_subtree = true;  // or the base alone
   std::string filter = "(objectClass=*)";
   std::vector<std::string> attributes;
+  std::size_t most_bytes = 8 << 20;  // of memory for all entries
 };
 
 // The server's own answer to something that it didn't do.
@@ -49,7 +50,9 @@ struct Refusal : Error {
 
 class Connection {
  public:
-  Connection(const LdapConnectionSettings& settings, const std::string& server);
+  // Everything asked here ends at the deadline, or when `asked` is told to stop.
+  Connection(const LdapConnectionSettings& settings, const std::string& server, Transport::Clock::time_point deadline,
+             std::stop_token asked);
 
   void bind(const std::string& dn, const Secret& password);
   std::vector<DirectoryEntry> search(const SearchRequest& request);  // all entries or none
@@ -60,8 +63,9 @@ class Connection {
   };
 
   void check(int result);
+  // Returns where the next page begins; empty after the last one.
+  std::string read_page(int question, std::vector<DirectoryEntry>& entries, std::size_t& room);
 
-  const std::chrono::milliseconds answer_time_;
   Transport transport_;
   std::unique_ptr<struct ldap, Unbind> handle_;
 };

@@ -50,7 +50,7 @@ TEST(UserSync, FollowsItsOptions) {
     std::optional<std::string> defaults;
     SyncRequestOptions options;
     std::string users, acl;
-    std::vector<std::string> tokens;
+    std::vector<std::string> removed;
   };
   const std::string gone = "user: gone@corp\n\tenable false\n\n";
   const std::string others = "user: gone@other\n\ntoken: gone@corp!script\n\n";
@@ -69,22 +69,22 @@ TEST(UserSync, FollowsItsOptions) {
        {},
        ann(old_name) + "user: gone@other\n\n" + std::string(kRoot) + fresh(false),
        without_gone,
-       {"gone@corp!script"}},
+       {"gone@corp", "gone@corp!script"}},
       {"enable-new=0,remove-vanished=acl;entry;properties",
        {zek::RemoveVanishedList{{RemoveVanished::entry}}, true},
        ann(old_name) + "user: gone@other\n\n" + std::string(kRoot) + fresh(true),
        all,
-       {"gone@corp!script"}},
+       {"gone@corp", "gone@corp!script"}},
   };
   for (const Case& c : cases) {
     UserConfig users = user_config.codec.parse("user.cfg", kBefore);
     AclTree acl = AclTree::parse("acl.cfg", kAcl);
-    std::vector<std::string> tokens;
-    for (const auto& token : run_user_sync(job_with(c.defaults, c.options), kEntries, users, acl))
-      tokens.push_back(token.to_string());
+    std::vector<std::string> removed;
+    for (const auto& id : run_user_sync(job_with(c.defaults, c.options), kEntries, users, acl))
+      removed.push_back(id.to_string());
     EXPECT_EQ(user_config.codec.write("user.cfg", users), c.users) << c.defaults.value_or("");
     EXPECT_EQ(acl.to_string(), c.acl) << c.defaults.value_or("");
-    EXPECT_EQ(tokens, c.tokens);
+    EXPECT_EQ(removed, c.removed);
   }
 }
 
@@ -122,7 +122,7 @@ TEST(Connection, GivesUpASilentServer) {
   const LdapConnectionSettings settings{.servers = {"127.0.0.1"},
                                         .port = ntohs(address.sin_port),
                                         .user_attr = "uid",
-                                        .answer_time = std::chrono::milliseconds(100)};
+                                        .time_limit = std::chrono::milliseconds(100)};
   EXPECT_THAT(outcome([&] { authenticate_user(settings, "ann", Secret("secret")); }), StartsWith("timeout"));
 }
 

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "access-control/deletions.hpp"
 #include "access-control/secret_store.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
@@ -39,6 +40,15 @@ Userid user_of(const UserSyncJob& job, const DirectoryEntry& entry) {
   } catch (const Error& error) {
     throw Error("could not parse username `{}` - {}", id, error.message());
   }
+}
+
+// One name that is of no use here keeps nobody else out.
+bool may_be_created(const Userid& user) try {
+  access_control::check_new_user(user);
+  return true;
+} catch (const Error& error) {
+  logging::warn("ignoring a user: {}", error.message());
+  return false;
 }
 
 // What the directory says about one property of a user, if it may be used.
@@ -90,7 +100,7 @@ void remove_secret(const Authid& token) try {
 
 std::vector<Authid> remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& present, UserConfig& users,
                                           AclTree& acl) {
-  std::vector<Authid> tokens;
+  std::vector<Authid> removed;
   UserConfig kept;
   const auto has_vanished = [&](const Userid& user) { return user.realm() == job.realm && !present.contains(user); };
   for (const auto& [id, record] : users) {
@@ -101,11 +111,11 @@ std::vector<Authid> remove_vanished_users(const UserSyncJob& job, const std::set
       continue;
     }
     if (user) logging::info("deleting user {}", id);
-    if (who.is_token()) tokens.push_back(who);
+    removed.push_back(who);
     if (removes(job, RemoveVanished::acl)) acl.delete_authid(who);
   }
   users = std::move(kept);
-  return tokens;
+  return removed;
 }
 
 }  // namespace
@@ -117,6 +127,7 @@ UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSetti
                              .user_classes = {"posixaccount", "person", "inetorgperson", "user"},
                              .filter = realm.filter}};
   job.connection = std::move(connection);
+  job.connection.time_limit = std::chrono::hours(1);
   if (auto attributes = parse<zek::SyncAttributes>(realm.sync_attributes)) job.attributes = std::move(*attributes);
   for (const auto& name : {job.attributes.email, job.attributes.firstname, job.attributes.lastname})
     if (name) job.search.attributes.push_back(*name);
@@ -136,6 +147,7 @@ std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<Dire
     const Userid id = user_of(job, entry);
     present.insert(id);
     const User* stored = users.find<User>(id.to_string());
+    if (!stored && !may_be_created(id)) continue;
     User user = make_user(job, entry, id, stored);
     if (!stored)
       logging::info("creating user {}", id.to_string());
@@ -151,12 +163,14 @@ void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>&
   const auto users_lock = user_config.lock(), acl_lock = acl_config.lock();
   UserConfig users = user_config.read().value;
   AclTree acl = acl_config.read().value;
-  const std::vector<Authid> tokens = run_user_sync(job, entries, users, acl);
+  const std::vector<Authid> removed = run_user_sync(job, entries, users, acl);
   if (job.dry_run) return;
 
   auto new_users = prepare(user_config, users, "could not store user config");
   auto new_acl = prepare(acl_config, acl, "could not store acl config");
-  for (const Authid& token : tokens) remove_secret(token);
+  std::vector<Userid> deleted;
+  for (const Authid& id : removed) id.is_token() ? remove_secret(id) : deleted.push_back(id.user);
+  access_control::remember_deletions(deleted);
   new_acl.replace();  // first, or the next one with this name could inherit the rights
   new_users.replace();
 }

@@ -29,7 +29,7 @@ UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSetti
 void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries);
 
 // Its step between reading the files and writing them. Logs every user that it creates, changes or removes.
-// Returns the tokens of those removed, whose secrets must go too.
+// Returns the users that were removed and their tokens, whose secrets must go too.
 std::vector<identity::Authid> run_user_sync(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries,
                                             access_control::UserConfig& users, access_control::AclTree& acl);
 

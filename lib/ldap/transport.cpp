@@ -13,6 +13,7 @@ namespace {
 
 using Clock = Transport::Clock;
 
+constexpr auto kSilence = std::chrono::minutes(1);  // after which nothing more is expected
 constexpr std::string_view kTimeout = "timeout: the directory server did not answer in time";
 
 bool wait_for(int socket, short readiness, Clock::time_point deadline) {
@@ -58,11 +59,15 @@ Transport& owner_of(BIO* bio) { return *static_cast<Transport*>(BIO_get_data(bio
 
 }  // namespace
 
-Transport::Transport(const std::string& host, std::uint16_t port, Clock::time_point until) : deadline(until) {
+void Transport::HangUp::operator()() const { ::shutdown(socket, SHUT_RDWR); }
+
+Transport::Transport(const std::string& host, std::uint16_t port, Clock::time_point until, std::stop_token asked)
+    : deadline(until) {
   std::string reason = "could not resolve to any address";
   for (const sys::Address& address : look_up(host, deadline)) {
     try {
       socket_ = connect_to(address.at_port(port), deadline);
+      hang_up_.emplace(std::move(asked), HangUp{socket()});
       return;
     } catch (const Error& error) {
       reason = error.message();
@@ -71,15 +76,20 @@ Transport::Transport(const std::string& host, std::uint16_t port, Clock::time_po
   throw Error("I/O error: {}", reason);
 }
 
+// The time counts also for a server that always has something more to say.
 int Transport::move(short readiness, auto attempt) {
-  while (true) {
+  while (Clock::now() < deadline) {
     const auto moved = static_cast<int>(attempt());
     if (moved >= 0) return moved;
-    const int error = errno;
-    if (error == EINTR || (error == EAGAIN && wait_for(socket(), readiness, deadline))) continue;
-    failure = error == EAGAIN ? kTimeout : "I/O error: " + text::system_error(error);
-    return -1;
+    if (errno == EAGAIN) {
+      if (!wait_for(socket(), readiness, std::min(deadline, Clock::now() + kSilence))) break;
+    } else if (errno != EINTR) {
+      failure = "I/O error: " + text::system_error(errno);
+      return -1;
+    }
   }
+  failure = kTimeout;
+  return -1;
 }
 
 int Transport::receive(char* into, int room) {

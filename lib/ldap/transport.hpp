@@ -1,7 +1,10 @@
-// The bytes to and from a directory server, with TLS or without. All of it blocks, but only until the deadline.
+// The bytes to and from a directory server, with TLS or without. All of it blocks, but only until the deadline, or
+// until nobody asks any more.
 #pragma once
 #include <chrono>
 #include <openssl/bio.h>
+#include <optional>
+#include <stop_token>
 #include <string>
 
 #include "http/tls_client.hpp"
@@ -13,7 +16,7 @@ class Transport {
  public:
   using Clock = std::chrono::steady_clock;
 
-  Transport(const std::string& host, std::uint16_t port, Clock::time_point until);
+  Transport(const std::string& host, std::uint16_t port, Clock::time_point until, std::stop_token asked);
   Transport(const Transport&) = delete;
 
   void start_tls(http::Tls tls);
@@ -28,6 +31,11 @@ class Transport {
   std::string failure;
 
  private:
+  struct HangUp {
+    int socket;
+    void operator()() const;
+  };
+
   static const BIO_METHOD* below_tls();
 
   int receive(char* into, int room);
@@ -36,6 +44,7 @@ class Transport {
   int tls_result(int result);
 
   sys::Fd socket_;
+  std::optional<std::stop_callback<HangUp>> hang_up_;
   http::Tls tls_;
 };
 

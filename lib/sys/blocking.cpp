@@ -7,8 +7,8 @@ namespace sys::detail {
 
 const bool find_blocked_loops = std::getenv("FIND_BLOCKED_LOOPS") != nullptr;
 
-void report_blocking(std::string_view what, std::string_view object) {
-  fmt::print(stderr, "{} {} would hold up an event loop\n", what, object);
+void report_blocking(std::string_view what, std::string_view object, std::string_view whom) {
+  fmt::print(stderr, "{} {} would hold up {}\n", what, object, whom);
   std::abort();
 }
 

@@ -1,14 +1,20 @@
-// Finds work that holds up an event loop: where the variable FIND_BLOCKED_LOOPS is set, as in the tests, a loop's
-// thread that reads a file, takes a lock or runs a program ends the process. Elsewhere nothing here does anything.
+// Finds work that holds up others: where the variable FIND_BLOCKED_LOOPS is set, as in the tests, a loop's thread that
+// reads a file, takes a lock or runs a program ends the process, and so does a thread that does another one's duty.
+// Elsewhere nothing here does anything.
 #pragma once
 #include <string_view>
 
 namespace sys {
 
+// What the threads of a pool are there for. Hashing passwords and asking directories takes long and outsiders can cause
+// much of it, so each has a pool of its own. A thread outside all pools may do everything.
+enum class Duty { kAnything, kFiles, kPasswords, kServers };
+
 namespace detail {
 extern const bool find_blocked_loops;
 inline thread_local int no_blocking = 0;
-[[noreturn]] void report_blocking(std::string_view what, std::string_view object);
+inline thread_local Duty duty = Duty::kAnything;
+[[noreturn]] void report_blocking(std::string_view what, std::string_view object, std::string_view whom);
 }  // namespace detail
 
 // Forbids it to the calling thread as long as this lives.
@@ -28,7 +34,14 @@ struct MayBlock {
 
 // Comes before whatever blocks, with words for the message: "reading", "/etc/hosts".
 inline void about_to_block(std::string_view what, std::string_view object) {
-  if (detail::find_blocked_loops && detail::no_blocking > 0) detail::report_blocking(what, object);
+  if (detail::find_blocked_loops && detail::no_blocking > 0) detail::report_blocking(what, object, "an event loop");
+}
+
+// Comes before work that only the threads with this duty do.
+inline void about_to_do(Duty duty, std::string_view what, std::string_view object) {
+  about_to_block(what, object);
+  if (detail::find_blocked_loops && detail::duty != Duty::kAnything && detail::duty != duty)
+    detail::report_blocking(what, object, "the threads for other work");
 }
 
 }  // namespace sys

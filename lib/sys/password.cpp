@@ -6,6 +6,7 @@
 #include <semaphore>
 #include <thread>
 
+#include "sys/blocking.hpp"
 #include "sys/random.hpp"
 #include "text/error.hpp"
 
@@ -13,6 +14,7 @@ namespace sys {
 
 // The hash holds method, cost and salt, and so serves as the setting of another one.
 static std::string crypt_password(std::string_view password, const std::string& setting) {
+  about_to_do(Duty::kPasswords, "hashing", "a password");
   auto work = std::make_unique<crypt_data>();
   std::string input(password.substr(0, CRYPT_MAX_PASSPHRASE_SIZE - 1));
   // Each hash needs a processor and 16 MiB: hundreds of logins at once must not take all memory.

@@ -2,7 +2,6 @@
 
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
-#include "text/quote.hpp"
 
 namespace auth {
 namespace {
@@ -11,12 +10,7 @@ using auth_api::Secret;
 using zek::RealmType;
 
 BindPasswords parse_passwords(std::string_view path, std::string_view text) {
-  if (text.empty()) return {};
-  try {
-    return schema::read_json<BindPasswords>(text);
-  } catch (const Error&) {
-    throw Error("unable to parse json from {}", text::quoted(path));  // the cause might show a password
-  }
+  return text.empty() ? BindPasswords() : schema::read_secret_json<BindPasswords>(path, text);
 }
 
 std::string write_passwords(std::string_view, const BindPasswords& passwords) {
@@ -45,8 +39,10 @@ directory::UserSyncJob prepare(const RealmSync& sync) {
 Async<void> run(std::shared_ptr<const daemons::WorkerTask> task, RealmSync sync) {
   const auto job = co_await async::blocking([=] { return prepare(sync); });
   if (job.dry_run) logging::info("this is a DRY RUN - changes will not be persisted");
-  const auto entries = co_await until_aborted(
-      task, async::asking_server([=] { return search_directory_entries(job.connection, job.search); }));
+  const auto entries =
+      co_await until_aborted(task, async::asking_server([=](std::stop_token asked) {
+                               return search_directory_entries(job.connection, job.search, std::move(asked));
+                             }));
   co_await async::blocking([=] { execute_sync_job(job, entries); });
 }
 

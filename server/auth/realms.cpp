@@ -21,7 +21,7 @@ class ForeignAuthenticator : public auth_api::Authenticator {
   void authenticate_user(const std::string&, const Secret&, const ClientIp&) override {
     throw Error::http(501, "password authentication is not implemented for {} realms", kind_);
   }
-  void store_password(const std::string&, const Secret&, const ClientIp&) override {
+  std::function<void()> prepare_password(const std::string&, const Secret&, const ClientIp&) override {
     throw Error::http(501, "storing passwords is not implemented for {} realms", kind_);
   }
   void remove_password(const std::string&) override {
@@ -91,8 +91,19 @@ std::unique_ptr<auth_api::Authenticator> lookup_authenticator(std::string_view r
   throw Error("unknown realm {}", realm);
 }
 
-void authenticate_realm_user(const identity::Userid& user, const Secret& password, const ClientIp& client) {
-  lookup_authenticator(user.realm())->authenticate_user(std::string(user.name()), password, client);
+static Async<std::shared_ptr<auth_api::Authenticator>> realm_of(identity::Userid user) {
+  return async::blocking([user = std::move(user)] { return std::shared_ptr(lookup_authenticator(user.realm())); });
+}
+
+Async<void> check_password(identity::Userid user, Secret password, ClientIp client) {
+  const auto realm = co_await realm_of(user);
+  co_await run_on_realm(*realm, [=] { realm->authenticate_user(std::string(user.name()), password, client); });
+}
+
+Async<std::function<void()>> prepare_password(identity::Userid user, Secret password, ClientIp client) {
+  const auto realm = co_await realm_of(user);
+  co_return co_await run_on_realm(*realm,
+                                  [=] { return realm->prepare_password(std::string(user.name()), password, client); });
 }
 
 ClientIp client_ip(const router::RpcEnvironment& env) {

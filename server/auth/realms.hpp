@@ -24,9 +24,12 @@ void clear_default_realm(Realms& realms);
 // Reads domains.cfg unless the realm is one of the fixed two, which work when it is damaged.
 std::unique_ptr<auth_api::Authenticator> lookup_authenticator(std::string_view realm);
 
-// Throws unless it is the user's password. Blocks.
-void authenticate_realm_user(const identity::Userid& user, const auth_api::Secret& password,
-                             const auth_api::ClientIp& client);
+// Throws unless it is the user's password.
+Async<void> check_password(identity::Userid user, auth_api::Secret password, auth_api::ClientIp client);
+
+// Authenticator::prepare_password() of the user's realm.
+Async<std::function<void()>> prepare_password(identity::Userid user, auth_api::Secret password,
+                                              auth_api::ClientIp client);
 
 // The caller's address as backends get it: without the port, IPv4 in its own form.
 auth_api::ClientIp client_ip(const router::RpcEnvironment& env);

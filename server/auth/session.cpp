@@ -1,5 +1,6 @@
 #include "server/auth/session.hpp"
 
+#include "access-control/deletions.hpp"
 #include "auth-api/request_auth.hpp"
 #include "schema/record.hpp"
 #include "text/url.hpp"
@@ -30,7 +31,7 @@ http::Response login_answer(const TicketResponse& answer) {
 }
 
 http::Response start_session(const identity::Userid& user, const router::RpcEnvironment& env) {
-  auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string());
+  auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string(), access_control::ticket_time(user));
   std::string csrf_token = auth_api::make_csrf_token(auth_api::csrf_secret(), user);
   env.log_auth_success(user.to_string());
   std::string cookie = ticket.sign(auth_api::keyring());

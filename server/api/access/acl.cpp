@@ -153,6 +153,7 @@ void update_acl(UpdateAcl parameters, RpcEnvironment env) {
     throw Error(parameters.group ? "parameter 'group' - groups are currently not supported"
                                  : "missing 'auth-id' parameter");
   const Authid& id = *parameters.auth_id;
+  const auto users_lock = access_control::user_config.lock();  // no right outlives a user who is being deleted
   if (!parameters.is_deletion) {
     if (!access_control::cached_user_config()->find(id.to_string()))
       throw Error(id.is_token() ? "no such API token" : "no such user.");

@@ -104,38 +104,41 @@ TfaEntryInfo read_entry(TfaParameter parameters, RpcEnvironment env) {
 }
 
 // An API token confirms with the password of its owner. Only root himself needs none.
-void confirm_change(const RpcEnvironment& env, const std::optional<Secret>& password) {
+Async<void> confirm_change(RpcEnvironment env, std::optional<Secret> password) {
   const Authid caller = access_control::caller_of(env);
-  if (access_control::is_superuser(caller)) return;
+  if (access_control::is_superuser(caller)) co_return;
   if (!password) throw Error::http(401, "missing password");
   try {
-    auth::authenticate_realm_user(caller.user, *password, auth::client_ip(env));
+    co_await auth::check_password(caller.user, *password, auth::client_ip(env));
   } catch (const std::exception& error) {
     throw Error::http(401, "{}", error.what());
   }
 }
 
-void check_user_exists(const RpcEnvironment& env, const Userid& user) {
-  if (access_control::caller_of(env).user == user) return;
-  if (!access_control::user_config.read().value.find<access_control::User>(user.to_string()))
+// Nobody who is being deleted gets a factor that outlives him.
+void edit_factors_of(const Userid& user, const std::function<void(TfaConfig&)>& change) {
+  const auto users_lock = access_control::user_config.lock();
+  if (!access_control::cached_user_config()->find<access_control::User>(user.to_string()))
     throw Error::http(401, "user '{}' does not exists.", user.to_string());
+  tfa_config.edit({}, change);
 }
 
-TfaAddResult add_entry(AddTfa parameters, RpcEnvironment env) {
-  confirm_change(env, parameters.password);
-  check_user_exists(env, parameters.userid);
+TfaAddResult add_confirmed_entry(const AddTfa& parameters) {
   const std::string& name = parameters.userid.to_string();
   TfaAddResult result;
-  tfa_config.edit({}, [&](TfaConfig& config) {
+  edit_factors_of(parameters.userid, [&](TfaConfig& config) {
     tfa::edit_challenges(name, [&](auto& pending) { result = tfa::add_entry(config, pending, name, parameters); });
   });
   return result;
 }
 
-void update_entry(UpdateTfa parameters, RpcEnvironment env) {
-  confirm_change(env, parameters.password);
-  check_user_exists(env, parameters.userid);
-  tfa_config.edit({}, [&](TfaConfig& config) {
+Async<TfaAddResult> add_entry(AddTfa parameters, RpcEnvironment env) {
+  co_await confirm_change(std::move(env), parameters.password);
+  co_return co_await async::blocking([=] { return add_confirmed_entry(parameters); });
+}
+
+void update_confirmed_entry(const UpdateTfa& parameters) {
+  edit_factors_of(parameters.userid, [&](TfaConfig& config) {
     const auto user = config.users.find(parameters.userid.to_string());
     TfaInfo* entry = user == config.users.end() ? nullptr : tfa::find_entry(user->second, parameters.id);
     if (!entry) throw Error::http(404, "no such entry: {}/{}", parameters.userid.to_string(), parameters.id);
@@ -144,10 +147,17 @@ void update_entry(UpdateTfa parameters, RpcEnvironment env) {
   });
 }
 
-void delete_entry(DeleteTfa parameters, RpcEnvironment env) {
-  confirm_change(env, parameters.password);
-  tfa_config.edit({}, [&](TfaConfig& config) {
-    if (!tfa::delete_entry(config, parameters.userid.to_string(), parameters.id)) throw no_entry(parameters);
+Async<void> update_entry(UpdateTfa parameters, RpcEnvironment env) {
+  co_await confirm_change(std::move(env), parameters.password);
+  co_await async::blocking([=] { update_confirmed_entry(parameters); });
+}
+
+Async<void> delete_entry(DeleteTfa parameters, RpcEnvironment env) {
+  co_await confirm_change(std::move(env), parameters.password);
+  co_await async::blocking([=] {
+    tfa_config.edit({}, [&](TfaConfig& config) {
+      if (!tfa::delete_entry(config, parameters.userid.to_string(), parameters.id)) throw no_entry(parameters);
+    });
   });
 }
 

@@ -1,4 +1,5 @@
 // Logging in and out. Tickets are signed here, in the privileged daemon.
+#include "access-control/deletions.hpp"
 #include "access-control/user_info.hpp"
 #include "auth-api/request_auth.hpp"
 #include "server/api/access/access.hpp"
@@ -66,13 +67,13 @@ void check_terminal_ticket(const CreateTicket& login) {
 std::optional<Outcome> check_ticket(const CreateTicket& login) {
   const std::string& text = login.password->reveal();
   if (text.starts_with("ZEK:")) {
-    std::string user;
+    Userid user;
     try {
-      user = AuthTicket::parse(text).verify(auth_api::keyring(), auth_api::kLoginPrefix, {}, auth_api::kLoginAge);
+      user = auth_api::user_of_ticket(text);
     } catch (const Error&) {
       return std::nullopt;
     }
-    if (user != login.username.to_string()) throw Error("ticket login failed - wrong userid");
+    if (user != login.username) throw Error("ticket login failed - wrong userid");
     return Outcome{};
   }
   if (!login.path || !login.privs || !login.port || !text.starts_with("ZEKTERM:")) return std::nullopt;
@@ -82,9 +83,10 @@ std::optional<Outcome> check_ticket(const CreateTicket& login) {
 
 // The challenge came signed with the first step's answer, bound to the user whose password was right.
 void check_second_factor_step(const CreateTicket& login) {
-  const std::string& user = login.username.to_string();
-  std::string data = AuthTicket::parse(*login.tfa_challenge)
-                         .verify(auth_api::keyring(), auth_api::kLoginPrefix, user, auth_api::kSecondFactorAge);
+  const AuthTicket ticket = AuthTicket::parse(*login.tfa_challenge);
+  const std::string data = ticket.verify(auth_api::keyring(), auth_api::kLoginPrefix, login.username.to_string(),
+                                         auth_api::kSecondFactorAge);
+  access_control::check_ticket_time(login.username, ticket.time());
   if (!data.starts_with(auth_api::kSecondFactorMark)) throw Error("invalid tfa challenge");
   tfa::verify_response(login.username, data.substr(auth_api::kSecondFactorMark.size()), login.password->reveal());
 }
@@ -103,12 +105,14 @@ Realm realm_of(const Userid& user) {
 
 // Nobody learns from the time it takes which users exist and are active: their PAM accounts may not be touched, but a
 // hash is computed for all.
-void check_password(const CreateTicket& login, const Realm& realm, const auth_api::ClientIp& client) {
+Async<void> check_password(CreateTicket login, auth_api::ClientIp client) {
+  const Realm realm = co_await async::blocking([=] { return realm_of(login.username); });
   if (!realm) {
-    sys::hash_password_yescrypt(login.password->reveal());
+    co_await async::checking_password([=] { sys::hash_password_yescrypt(login.password->reveal()); });
     throw Error("user account disabled or expired.");
   }
-  realm->authenticate_user(std::string(login.username.name()), *login.password, client);
+  co_await run_on_realm(*realm,
+                        [=] { realm->authenticate_user(std::string(login.username.name()), *login.password, client); });
 }
 
 // Logins that need no password. Nothing where it must be checked.
@@ -125,15 +129,14 @@ std::optional<Outcome> check_without_password(const CreateTicket& login, bool ac
 Async<Outcome> check_login(CreateTicket login, auth_api::ClientIp client, bool accepts_tickets) {
   if (const auto outcome = co_await async::blocking([=] { return check_without_password(login, accepts_tickets); }))
     co_return *outcome;
-  const Realm realm = co_await async::blocking([=] { return realm_of(login.username); });
-  const auto check = [=] { check_password(login, realm, client); };
-  co_await (realm && realm->asks_server() ? async::asking_server(check) : async::checking_password(check));
+  co_await check_password(login, std::move(client));
   co_return Outcome{.challenge =
                         co_await async::blocking([=] { return tfa::authentication_challenge(login.username); })};
 }
 
 http::Response ask_for_second_factor(const Userid& user, std::string_view challenge) {
-  AuthTicket ticket(std::string(auth_api::kLoginPrefix), fmt::format("{}{}", auth_api::kSecondFactorMark, challenge));
+  AuthTicket ticket(std::string(auth_api::kLoginPrefix), fmt::format("{}{}", auth_api::kSecondFactorMark, challenge),
+                    access_control::ticket_time(user));
   return auth::login_answer(
       {.csrf_token = "invalid", .ticket = ticket.sign(auth_api::keyring(), user.to_string()), .username = user});
 }

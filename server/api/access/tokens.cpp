@@ -3,7 +3,6 @@
 #include "access-control/secret_store.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
-#include "sys/random.hpp"
 
 using namespace router;
 using namespace schema;
@@ -12,6 +11,7 @@ namespace api {
 namespace {
 
 using access_control::ApiToken;
+using access_control::NewSecret;
 using access_control::user_config;
 using access_control::UserConfig;
 using identity::Authid;
@@ -115,36 +115,40 @@ ApiToken read_token(TokenParameter parameters, RpcEnvironment env) {
   return find_token(users, parameters.id());
 }
 
-ApiTokenSecretPair generate_secret(const Authid& id) {
-  std::string secret = sys::random_uuid();
-  access_control::token_secrets().set(id.to_string(), secret);
-  return {id, std::move(secret)};
-}
-
-// The new text of user.cfg is checked before the secret is stored: no secret may stay behind without its token.
-ApiTokenSecretPair generate_token(GenerateToken parameters, RpcEnvironment) {
-  Authid id = parameters.id();
-  auto lock = user_config.lock();
+// The new text of user.cfg is checked before the secret is stored: no secret may stay behind without its token, and no
+// token without its owner.
+void add_token(const GenerateToken& parameters, const NewSecret& secret) {
+  const Authid id = parameters.id();
+  const auto lock = user_config.lock();
   auto [users, digest] = user_config.read();
   config::check_digest(parameters.digest, digest);
+  if (!users.find<access_control::User>(id.user.to_string())) throw Error("no such user '{}'", id.user.to_string());
   if (users.find(id.to_string()))
     throw Error("token '{}' for user '{}' already exists.", id.token->to_string(), id.user.to_string());
   users.insert(id.to_string(), ApiToken{id, parameters.comment, parameters.enable, parameters.expire});
   auto new_users = user_config.prepare(users);
-  ApiTokenSecretPair pair = generate_secret(id);
+  access_control::token_secrets().set(id.to_string(), secret.hash);
   new_users.replace();
-  return pair;
 }
 
-std::optional<ApiTokenSecretPair> update_token(UpdateToken parameters, RpcEnvironment) {
-  Authid id = parameters.id();
-  std::optional<ApiTokenSecretPair> pair;
-  user_config.edit(parameters.digest, [&](UserConfig& users) {
-    ApiToken& token = find_token(users, id);
-    change_account(parameters.changes, token);
-    if (parameters.regenerate) pair = generate_secret(id);
+Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironment) {
+  const NewSecret secret = co_await async::checking_password(&NewSecret::generate);
+  co_await async::blocking([=] { add_token(parameters, secret); });
+  co_return ApiTokenSecretPair{parameters.id(), secret.text};
+}
+
+Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, RpcEnvironment) {
+  std::optional<NewSecret> secret;
+  if (parameters.regenerate) secret = co_await async::checking_password(&NewSecret::generate);
+  const Authid id = parameters.id();
+  co_await async::blocking([=] {
+    user_config.edit(parameters.digest, [&](UserConfig& users) {
+      change_account(parameters.changes, find_token(users, id));
+      if (secret) access_control::token_secrets().set(id.to_string(), secret->hash);
+    });
   });
-  return pair;
+  if (!secret) co_return std::nullopt;
+  co_return ApiTokenSecretPair{id, secret->text};
 }
 
 void delete_token(DeleteToken parameters, RpcEnvironment) {

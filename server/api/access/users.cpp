@@ -1,4 +1,5 @@
 // The users of all realms. Their passwords are their realm's affair.
+#include "access-control/deletions.hpp"
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
 #include "logging/log.hpp"
@@ -120,45 +121,69 @@ User read_user(UserParameter parameters, RpcEnvironment env) {
   return user;
 }
 
-void store_password(auth_api::Authenticator& realm, const Userid& user, const Secret& password,
-                    const RpcEnvironment& env) {
-  realm.store_password(std::string(user.name()), password, auth::client_ip(env));
-}
-
 // Whoever sets the password of a system user can become him.
 void refuse_system_users(const Userid& user, const Authid& caller) {
   if (user.realm() == "pam" && !access_control::is_superuser(caller))
     throw Error("only superuser can edit pam credentials!");
 }
 
-void create_user(CreateUser parameters, RpcEnvironment env) {
-  const Userid& id = parameters.userid;
-  auto lock = user_config.lock();
-  UserConfig users = user_config.read().value;
-  if (users.find(id.to_string())) throw Error("user '{}' already exists.", id.to_string());
-  users.insert(id.to_string(), User(parameters));
-  auto realm = auth::lookup_authenticator(id.realm());
-  user_config.prepare(users).replace();
-  if (!parameters.password) return;
-  refuse_system_users(id, access_control::caller_of(env));
-  store_password(*realm, id, *parameters.password, env);
+struct AccountChange {
+  Userid user;
+  std::function<void(UserConfig&)> apply;  // throws what is against it
+  std::optional<std::string> digest;
+  std::optional<Secret> password;
+};
+
+// A realm may put a password in force at once. So everything that is against the change is looked for before, and again
+// under the lock, which nobody holds while a password is hashed.
+Async<void> save(AccountChange change, auth_api::ClientIp client) {
+  std::function<void()> store_password = [] {};
+  if (change.password) {
+    co_await async::blocking([=] {
+      auto [users, digest] = user_config.read();
+      config::check_digest(change.digest, digest);
+      change.apply(users);
+    });
+    store_password = co_await auth::prepare_password(change.user, *change.password, std::move(client));
+  }
+  co_await async::blocking([=] {
+    const auto lock = user_config.lock();
+    auto [users, digest] = user_config.read();
+    config::check_digest(change.digest, digest);
+    change.apply(users);
+    auto new_users = user_config.prepare(users);
+    store_password();
+    new_users.replace();
+  });
 }
 
-void update_user(UpdateUser parameters, RpcEnvironment env) {
+Async<void> create_user(CreateUser parameters, RpcEnvironment env) {
   const Userid& id = parameters.userid;
-  const Update<User>& changes = parameters.changes;
-  Authid caller = access_control::caller_of(env);
-  user_config.edit(parameters.digest, [&](UserConfig& users) {
+  access_control::check_new_user(id);
+  if (parameters.password) refuse_system_users(id, access_control::caller_of(env));
+  co_await async::blocking([=] { auth::lookup_authenticator(id.realm()); });  // there must be one
+  const auto add = [user = User(parameters)](UserConfig& users) {
+    const std::string& name = user.userid.to_string();
+    if (users.find(name)) throw Error("user '{}' already exists.", name);
+    users.insert(name, user);
+  };
+  co_await save({.user = id, .apply = add, .digest = {}, .password = parameters.password}, auth::client_ip(env));
+}
+
+Async<void> update_user(UpdateUser parameters, RpcEnvironment env) {
+  const Userid& id = parameters.userid;
+  const Authid caller = access_control::caller_of(env);
+  // Users may change their own password. Their API tokens may not: they can have fewer rights.
+  if (parameters.password && caller != Authid{id, {}}) refuse_system_users(id, caller);
+  const auto update = [id, caller, changes = parameters.changes](UserConfig& users) {
     User& user = find_user(users, id);
     if ((changes.gives("expire") || changes.deletes("expire")) &&
         !CachedUserInfo::load()->holds(caller, "access/users", access_control::kAccessModify))
       throw Error("modifying expiration date not allowed");
     change_account(changes, user);
-    if (!parameters.password) return;
-    // Users may change their own password. Their API tokens may not: they can have fewer rights.
-    if (caller != Authid{id, {}}) refuse_system_users(id, caller);
-    store_password(*auth::lookup_authenticator(id.realm()), id, *parameters.password, env);
-  });
+  };
+  co_await save({.user = id, .apply = update, .digest = parameters.digest, .password = parameters.password},
+                auth::client_ip(env));
 }
 
 void delete_user(DeleteUser parameters, RpcEnvironment) {
@@ -168,7 +193,6 @@ void delete_user(DeleteUser parameters, RpcEnvironment) {
   auto [users, digest] = user_config.read();
   config::check_digest(parameters.digest, digest);
   if (!users.remove(id.to_string())) throw Error("user '{}' does not exist.", id.to_string());
-  auto realm = auth::lookup_authenticator(id.realm());
   access_control::AclTree acl = access_control::acl_config.read().value;
   acl.delete_authid({id, {}});
   std::vector<ApiToken> tokens = tokens_by_owner(users)[id];
@@ -180,12 +204,13 @@ void delete_user(DeleteUser parameters, RpcEnvironment) {
   auto new_users = user_config.prepare(users);
   auto new_acl = access_control::acl_config.prepare(acl);
   try {
-    realm->remove_password(std::string(id.name()));
+    auth::lookup_authenticator(id.realm())->remove_password(std::string(id.name()));
   } catch (const std::exception&) {
     logging::error("error removing password after deleting user {}: {}", id.to_string(),
                    chain(std::current_exception()));
   }
   for (const ApiToken& token : tokens) access_control::token_secrets().remove(token.tokenid.to_string());
+  access_control::remember_deletions(std::span(&id, 1));
   new_acl.replace();  // first, or the next one with this name could inherit the rights
   new_users.replace();
   try {

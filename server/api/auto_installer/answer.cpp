@@ -13,6 +13,7 @@
 using namespace router;
 using namespace schema;
 using namespace zek_config;
+using access_control::answer_token_secrets;
 using installer::Answer;
 using installer::AnswerFetchData;
 using installer::StoredConfig;
@@ -32,8 +33,15 @@ struct PostedInfo {
 
 const std::string kNobody;
 
+// Whether this file lets the token in: nobody learns from the time that it takes who isn't in it.
+const std::string& owner_of(const std::string& id) {
+  const AnswerTokens tokens = answer_tokens_file.read().value;
+  const AnswerToken* token = tokens.find(id);
+  return token && token->is_active() ? id : kNobody;
+}
+
 // The id of the token in the header, if it is valid. To find out that it isn't takes the time of one hash, whatever is
-// wrong with it.
+// wrong with it. Those that were right before don't wait behind a flood of wrong ones.
 Async<std::optional<std::string>> authenticated_token(std::string header) {
   const std::size_t blank = header.find(' '), colon = header.find(':', std::min(blank, header.size()));
   if (blank == header.npos || !text::equals_ignoring_case(header.substr(0, blank), "bearer")) co_return std::nullopt;
@@ -42,17 +50,14 @@ Async<std::optional<std::string>> authenticated_token(std::string header) {
     id = header.substr(blank + 1, colon - blank - 1);
     secret = header.substr(colon + 1);
   }
-  co_return co_await async::checking_password([id, secret] -> std::optional<std::string> {
-    try {
-      const AnswerTokens tokens = answer_tokens_file.read().value;
-      const AnswerToken* token = tokens.find(id);
-      access_control::answer_token_secrets().verify(token && token->is_active() ? id : kNobody, secret);
-      return id;
-    } catch (const Error& error) {
-      logging::debug("answer token refused: {}", chain(error));
-      return std::nullopt;
-    }
-  });
+  if (co_await async::blocking([=] { return answer_token_secrets().remembers(owner_of(id), secret); })) co_return id;
+  try {
+    co_await async::checking_password([=] { answer_token_secrets().verify(owner_of(id), secret); });
+    co_return id;
+  } catch (const Error& error) {
+    logging::debug("answer token refused: {}", chain(error));
+    co_return std::nullopt;
+  }
 }
 
 // The first one that fits, or else the default one.

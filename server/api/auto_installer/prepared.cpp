@@ -10,6 +10,7 @@
 
 using namespace router;
 using namespace schema;
+using access_control::NewSecret;
 using installer::PreparedConfig;
 using installer::StoredConfig;
 using zek_config::prepared_configs_file;
@@ -62,8 +63,19 @@ PreparedConfig shown(PreparedConfig config) {
   return config;
 }
 
-std::optional<std::string> hashed(const std::optional<Secret>& password) {
-  return password ? std::optional(sys::hash_password_yescrypt(password->reveal())) : std::nullopt;
+// What a configuration needs hashed, which is done before any file is locked.
+struct Hashed {
+  std::optional<std::string> root_password;
+  std::optional<NewSecret> token;  // of its own, where it has no other
+};
+Async<Hashed> hash_secrets(std::optional<Secret> root_password, bool needs_token) {
+  if (!root_password && !needs_token) co_return Hashed();
+  co_return co_await async::checking_password([=] {
+    Hashed hashed;
+    if (root_password) hashed.root_password = sys::hash_password_yescrypt(root_password->reveal());
+    if (needs_token) hashed.token = NewSecret::generate();
+    return hashed;
+  });
 }
 
 void check_udev_keys(const installer::Texts& filter) {
@@ -78,7 +90,8 @@ void refuse_second_default(const PreparedConfigs& configs, const std::string& id
 }
 
 // Call it with the file locked. A token is made last, when nothing is left that could refuse the configuration.
-SavedConfig save(PreparedConfigs& configs, StoredConfig config, bool needs_token, const RpcEnvironment& env) {
+SavedConfig save(PreparedConfigs& configs, StoredConfig config, const Hashed& hashed, const RpcEnvironment& env) {
+  if (hashed.root_password) config.root_password_hashed = hashed.root_password;
   if (!config.is_default && config.target_filter.empty())
     throw Error::http(400,
                       "non-default answer requires at least one target-filter entry, otherwise it can never match");
@@ -90,18 +103,18 @@ SavedConfig save(PreparedConfigs& configs, StoredConfig config, bool needs_token
   check_udev_keys(config.netdev_filter);
   check_udev_keys(config.disk_filter);
   installer::check_counters(config.template_counters);
-  if (needs_token) config.authorized_tokens = {fmt::format("{}-{}", config.id, sys::random_uuid().substr(0, 8))};
+  if (hashed.token) config.authorized_tokens = {fmt::format("{}-{}", config.id, sys::random_uuid().substr(0, 8))};
   configs.insert(config.id, config);
   auto new_configs = prepared_configs_file.prepare(configs);
 
   SavedConfig saved{shown(config), {}};
-  if (needs_token)
+  if (hashed.token)
     saved.token = issue_answer_token({.id = config.authorized_tokens[0],
                                       .created_by = {},
                                       .comment = "Automatically generated.",
                                       .enabled = true,
                                       .expire_at = {}},
-                                     env);
+                                     *hashed.token, env);
   new_configs.replace();
   return saved;
 }
@@ -125,20 +138,23 @@ PreparedConfig get_config(ConfigId at, RpcEnvironment) {
   return shown(existing_config(configs, at.id));
 }
 
-SavedConfig create_config(CreateConfig given, RpcEnvironment env) {
-  if (auto hash = hashed(given.root_password)) given.root_password_hashed = std::move(hash);
+SavedConfig add_config(const CreateConfig& given, const Hashed& hashed, const RpcEnvironment& env) {
   const auto guard = prepared_configs_file.lock();
   PreparedConfigs configs = prepared_configs_file.read().value;
   if (configs.find(given.id)) throw Error::http(409, "configuration with ID {} already exists", given.id);
   if (given.is_default) refuse_second_default(configs, given.id);
-  if (!given.root_password_hashed)
-    throw Error::http(400, "either `root-password` or `root-password-hashed` must be set");
-  const bool needs_token = given.authorized_tokens.empty();
-  return save(configs, {std::move(given)}, needs_token, env);
+  return save(configs, {given}, hashed, env);
 }
 
-SavedConfig update_config(UpdateConfig given, RpcEnvironment env) {
-  const auto hash = hashed(given.root_password);
+Async<SavedConfig> create_config(CreateConfig given, RpcEnvironment env) {
+  if (given.id.starts_with('.')) throw Error::http(400, "the ID '{}' begins with a dot", given.id);  // no path has it
+  if (!given.root_password && !given.root_password_hashed)
+    throw Error::http(400, "either `root-password` or `root-password-hashed` must be set");
+  const Hashed hashed = co_await hash_secrets(given.root_password, given.authorized_tokens.empty());
+  co_return co_await async::blocking([=] { return add_config(given, hashed, env); });
+}
+
+SavedConfig change_config(const UpdateConfig& given, const Hashed& hashed, const RpcEnvironment& env) {
   const auto guard = prepared_configs_file.lock();
   auto [configs, digest] = prepared_configs_file.read();
   config::check_digest(given.digest, digest);
@@ -146,9 +162,13 @@ SavedConfig update_config(UpdateConfig given, RpcEnvironment env) {
     refuse_second_default(configs, given.id);
   StoredConfig config = existing_config(configs, given.id);
   given.changes.apply(config);
-  if (hash) config.root_password_hashed = hash;
-  const bool needs_token = given.changes.gives("authorized-tokens") && config.authorized_tokens.empty();
-  return save(configs, std::move(config), needs_token, env);
+  return save(configs, std::move(config), hashed, env);
+}
+
+Async<SavedConfig> update_config(UpdateConfig given, RpcEnvironment env) {
+  const bool needs_token = given.changes.gives("authorized-tokens") && given.changes.at("authorized-tokens").empty();
+  const Hashed hashed = co_await hash_secrets(given.root_password, needs_token);
+  co_return co_await async::blocking([=] { return change_config(given, hashed, env); });
 }
 
 void delete_config(ConfigId at, RpcEnvironment) {

@@ -2,12 +2,11 @@
 #include "server/api/auto_installer/tokens.hpp"
 
 #include "access-control/privileges.hpp"
-#include "access-control/secret_store.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
-#include "sys/random.hpp"
 
 using namespace router;
 using namespace schema;
+using access_control::NewSecret;
 using zek_config::answer_tokens_file;
 using zek_config::AnswerToken;
 using zek_config::AnswerTokens;
@@ -74,24 +73,23 @@ std::vector<AnswerToken> list_tokens(NoParameters, RpcEnvironment env) {
 
 // The token file is written before its secret and put in place after it: no token loses its secret, and none is there
 // without one.
-std::string store_with_new_secret(const AnswerTokens& tokens, const std::string& id) {
+void store_with_secret(const AnswerTokens& tokens, const std::string& id, const NewSecret& secret) {
   auto new_tokens = answer_tokens_file.prepare(tokens);
-  std::string secret = sys::random_uuid();
-  access_control::answer_token_secrets().set(id, secret);
+  access_control::answer_token_secrets().set(id, secret.hash);
   new_tokens.replace();
-  return secret;
 }
 
-NewAnswerToken create_token(CreateAnswerToken given, RpcEnvironment env) {
-  return issue_answer_token({.id = given.id,
-                             .created_by = {},
-                             .comment = given.comment,
-                             .enabled = given.enabled,
-                             .expire_at = given.expire_at},
-                            env);
+Async<NewAnswerToken> create_token(CreateAnswerToken given, RpcEnvironment env) {
+  const NewSecret secret = co_await async::checking_password(&NewSecret::generate);
+  const AnswerToken token{.id = given.id,
+                          .created_by = {},
+                          .comment = given.comment,
+                          .enabled = given.enabled,
+                          .expire_at = given.expire_at};
+  co_return co_await async::blocking([=] { return issue_answer_token(token, secret, env); });
 }
 
-ChangedAnswerToken update_token(UpdateAnswerToken given, RpcEnvironment) {
+ChangedAnswerToken change_token(const UpdateAnswerToken& given, const std::optional<NewSecret>& secret) {
   const auto guard = answer_tokens_file.lock();
   auto [tokens, digest] = answer_tokens_file.read();
   config::check_digest(given.digest, digest);
@@ -99,14 +97,21 @@ ChangedAnswerToken update_token(UpdateAnswerToken given, RpcEnvironment) {
   if (!stored) throw Error::http(404, "no such access token: {}", given.id);
   given.changes.apply(*stored);
   ChangedAnswerToken changed{*stored, {}};
-  if (given.regenerate_secret) {
+  if (secret) {
     tokens.remove(given.id);  // it moves to the end
     tokens.insert(given.id, changed.token);
-    changed.secret = store_with_new_secret(tokens, given.id);
+    store_with_secret(tokens, given.id, *secret);
+    changed.secret = secret->text;
   } else {
     answer_tokens_file.prepare(tokens).replace();
   }
   return changed;
+}
+
+Async<ChangedAnswerToken> update_token(UpdateAnswerToken given, RpcEnvironment) {
+  std::optional<NewSecret> secret;
+  if (given.regenerate_secret) secret = co_await async::checking_password(&NewSecret::generate);
+  co_return co_await async::blocking([=] { return change_token(given, secret); });
 }
 
 // No configuration can begin to use the token meanwhile.
@@ -128,7 +133,7 @@ constexpr Permission kMayChange = privilege("system/auto-installation", access_c
 
 }  // namespace
 
-NewAnswerToken issue_answer_token(AnswerToken token, const RpcEnvironment& env) {
+NewAnswerToken issue_answer_token(AnswerToken token, const NewSecret& secret, const RpcEnvironment& env) {
   if (!env.auth_id()) throw Error("no authid");
   token.created_by = identity::Authid::parse(*env.auth_id()).user;
   const auto guard = answer_tokens_file.lock();
@@ -136,8 +141,8 @@ NewAnswerToken issue_answer_token(AnswerToken token, const RpcEnvironment& env) 
   if (tokens.find(token.id))
     throw with_context("failed to create new token", std::make_exception_ptr(Error("token already exists")));
   tokens.insert(token.id, token);
-  std::string secret = store_with_new_secret(tokens, token.id);
-  return {std::move(token), std::move(secret)};
+  store_with_secret(tokens, token.id, secret);
+  return {std::move(token), secret.text};
 }
 
 static constexpr ApiMethod kList = api_method<list_tokens>(

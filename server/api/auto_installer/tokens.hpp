@@ -1,4 +1,5 @@
 #pragma once
+#include "access-control/secret_store.hpp"
 #include "router/environment.hpp"
 #include "zek-config/auto_install.hpp"
 
@@ -15,7 +16,8 @@ struct NewAnswerToken {
   }
 };
 
-// Stores the token as its caller's, with a new secret.
-NewAnswerToken issue_answer_token(zek_config::AnswerToken token, const router::RpcEnvironment& env);
+// Stores the token as its caller's, with this secret. Blocks.
+NewAnswerToken issue_answer_token(zek_config::AnswerToken token, const access_control::NewSecret& secret,
+                                  const router::RpcEnvironment& env);
 
 }  // namespace api

@@ -124,6 +124,17 @@ typename E::Entry read_realm(EntryId<E> at, RpcEnvironment env) {
   return realm;
 }
 
+// Settings are tried out at the directory before they are stored.
+template <class E>
+Async<void> create_realm(NewEntry<E> realm, RpcEnvironment env) {
+  return async::asking_server([=] { add_entry<E>(realm, env); });
+}
+
+template <class E>
+Async<void> update_realm(EntryUpdate<E> update, RpcEnvironment env) {
+  return async::asking_server([=] { update_entry<E>(update, env); });
+}
+
 struct AnyRealm : OpenIdRealms {
   static void forget(const std::string& realm) {
     try {
@@ -145,11 +156,11 @@ struct Methods {
   static constexpr ApiMethod kList =
       api_method<list_realms<E>>({.description = E::descriptions.list, .access = &kMayChange});
   static constexpr ApiMethod kCreate =
-      api_method<add_entry<E>>({.description = E::descriptions.create, .access = &kMayChange, .is_protected = true});
+      api_method<create_realm<E>>({.description = E::descriptions.create, .access = &kMayChange, .is_protected = true});
   static constexpr ApiMethod kRead =
       api_method<read_realm<E>>({.description = E::descriptions.read, .access = &kMayRead});
   static constexpr ApiMethod kUpdate =
-      api_method<update_entry<E>>({.description = E::descriptions.update, .access = &kMayChange, .is_protected = true});
+      api_method<update_realm<E>>({.description = E::descriptions.update, .access = &kMayChange, .is_protected = true});
 
   static constexpr Router kRealm{.get = &kRead, .put = &kUpdate, .del = &kDelete};
   static constexpr Router kRouter{.get = &kList, .post = &kCreate, .match_all = {"realm", &kRealm}};

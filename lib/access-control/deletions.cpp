@@ -1,0 +1,58 @@
+#include "access-control/deletions.hpp"
+
+#include "access-control/users.hpp"
+#include "config/cached_file.hpp"
+#include "logging/log.hpp"
+#include "sys/time.hpp"
+
+namespace access_control {
+namespace {
+
+using Deletions = std::map<std::string, std::int64_t>;  // by user, in seconds since 1970
+
+constexpr std::int64_t kTicketAge = 7200;  // seconds after which none is accepted, whoever it is of
+
+// Damage here locks out nobody.
+Deletions parse(std::string_view path, std::string_view text) {
+  try {
+    return text.empty() ? Deletions() : schema::read_json<Deletions>(text);
+  } catch (const Error& error) {
+    logging::error("ignoring '{}': {}", path, error.message());
+    return {};
+  }
+}
+
+std::string write(std::string_view, const Deletions& deletions) { return schema::write_json(deletions); }
+
+constexpr config::ConfigFile<Deletions> kFile{.path = "/etc/quorvex-fleet-console/access/deleted-users.json",
+                                              .lock_path = "/etc/quorvex-fleet-console/access/.user.lck",
+                                              .codec = {parse, write},
+                                              .preset = sys::get_priv_api_readable_create_options};
+
+std::optional<std::int64_t> last_deletion(const identity::Userid& user) {
+  static config::CachedFile<Deletions> cache;
+  const auto deletions = cache.get(kFile.path, [] { return kFile.read().value; });
+  const auto found = deletions->find(user.to_string());
+  return found == deletions->end() ? std::nullopt : std::optional(found->second);
+}
+
+}  // namespace
+
+void remember_deletions(std::span<const identity::Userid> users) {
+  if (users.empty()) return;
+  const std::int64_t now = sys::epoch_i64();
+  Deletions deletions = kFile.read().value;
+  std::erase_if(deletions, [&](const auto& each) { return each.second < now - kTicketAge; });
+  for (const auto& user : users) deletions[user.to_string()] = now;
+  kFile.prepare(deletions).replace();
+}
+
+std::int64_t ticket_time(const identity::Userid& user) {
+  return std::max(sys::epoch_i64(), last_deletion(user).value_or(0) + 1);
+}
+
+void check_ticket_time(const identity::Userid& user, std::int64_t time) {
+  if (time <= last_deletion(user).value_or(0)) throw Error("the ticket was made for a deleted user");
+}
+
+}  // namespace access_control

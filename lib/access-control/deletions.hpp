@@ -1,0 +1,18 @@
+// When users were deleted. Their tickets stay valid for a while, and must not speak for the next one of the same name.
+#pragma once
+#include <span>
+
+#include "identity/userid.hpp"
+
+namespace access_control {
+
+// The caller holds the lock of user.cfg, and the users are still in it.
+void remember_deletions(std::span<const identity::Userid> users);
+
+// For a new ticket: now, but always after the last deletion of a user with this name.
+std::int64_t ticket_time(const identity::Userid& user);
+
+// Throws if the ticket was made for a former user of this name.
+void check_ticket_time(const identity::Userid& user, std::int64_t time);
+
+}  // namespace access_control
