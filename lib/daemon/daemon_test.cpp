@@ -24,6 +24,7 @@
 
 using namespace std::chrono_literals;
 using testing::ContainsRegex;
+using testing::StartsWith;
 
 namespace daemons {
 namespace {
@@ -151,7 +152,6 @@ Async<void> run_test_daemon(std::string directory) {
   init_worker_tasks(directory, {});
   co_await async::blocking(
       [] { spawn_worker_task({.worker_type = "test", .worker_id = {}, .auth_id = "root@pam"}, work_over_the_reload); });
-  write_pid_file(directory + "/pid", getpid());
   auto listen = [directory] {
     int listener = listen_on_port(0);
     sockaddr_storage address;
@@ -264,6 +264,18 @@ TEST_F(DaemonTest, FailedReloadFinishesItsWorkAndFails) {
   EXPECT_EQ(manager->next(), "RELOADING=1");
   EXPECT_EQ(manager->next(), "STATUS=error during reload");
   EXPECT_EQ(wait_for_end(started), 1);
+}
+
+TEST_F(DaemonTest, AStopDuringAReloadCounts) {
+  EXPECT_EQ(manager->next(), "READY=1");
+  kill(started, SIGHUP);
+  EXPECT_EQ(manager->next(), "RELOADING=1");
+  EXPECT_THAT(manager->next(), StartsWith("MAINPID="));
+  EXPECT_EQ(manager->next(), "READY=1");
+  kill(started, SIGINT);
+  EXPECT_EQ(wait_for_end(started), 0);
+  EXPECT_EQ(wait_for_end(read_pid_file(pid_file)), 0);
+  EXPECT_EQ(call(), -1);
 }
 
 TEST_F(DaemonTest, InterruptEndsItAfterItsWork) {

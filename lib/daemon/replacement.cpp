@@ -68,12 +68,13 @@ struct Replacement {
 }
 
 [[noreturn]] void take_over(const Replacement& plan) {
-  // The handlers of the old process must not count here. A reload that is asked for now waits until the new program
-  // catches signals: it may have read its configuration by then.
-  sigset_t hangup;
-  sigemptyset(&hangup);
-  sigaddset(&hangup, SIGHUP);
-  sigprocmask(SIG_BLOCK, &hangup, nullptr);
+  // The handlers of the old process must not count here. A reload or a stop that is asked for now waits until the new
+  // program catches signals: it may have read its configuration by then.
+  sigset_t requests;
+  sigemptyset(&requests);
+  sigaddset(&requests, SIGHUP);
+  sigaddset(&requests, SIGINT);
+  sigprocmask(SIG_BLOCK, &requests, nullptr);
   std::signal(SIGHUP, SIG_DFL);
   std::signal(SIGINT, SIG_DFL);
 
@@ -97,7 +98,7 @@ struct Replacement {
 
 }  // namespace
 
-void start_replacement(const std::string& program, int listener, const std::string& pid_file) {
+pid_t start_replacement(const std::string& program, int listener, const std::string& pid_file) {
   auto arguments = own_arguments();
   auto environment = environment_with(kListenVariable, std::to_string(kListener));
   auto argument_pointers = pointers(arguments);
@@ -135,6 +136,7 @@ void start_replacement(const std::string& program, int listener, const std::stri
   const char release = 1;
   if (send(child.get(), &release, 1, MSG_NOSIGNAL) != 1)
     throw Error("child vanished during reload: {}", text::system_error(errno));
+  return process;
 }
 
 }  // namespace daemons

@@ -1,5 +1,6 @@
 #include "daemon/server.hpp"
 
+#include <csignal>
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
@@ -9,6 +10,7 @@
 #include <sys/stat.h>
 
 #include "daemon/notify.hpp"
+#include "daemon/pid_file.hpp"
 #include "daemon/replacement.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
@@ -76,6 +78,19 @@ sys::Fd listen_on(const Address& address) {
   return listener;
 }
 
+Async<void> restore_pid_file(std::string path) {
+  co_await async::blocking([path] {
+    if (!std::filesystem::exists(path)) write_pid_file(path, getpid());
+  });
+}
+
+// Others find the daemon by it.
+Async<void> keep_pid_file(std::string path) {
+  const auto failed = [](std::exception_ptr error) { logging::error("no pid file - {}", message_of(error)); };
+  const auto restore = [path] { return restore_pid_file(path); };
+  co_await async::race(async::every(5s, async::First::kAligned, restore, failed), shutdown_latch().wait());
+}
+
 Async<void> end_patience() {
   co_await async::sleep(is_reload_requested() ? 60s : 10s);
   end_of_patience_latch().set();
@@ -111,6 +126,10 @@ void require_unserved(const std::string& path) {
     throw Error("another process serves '{}'", path);
 }
 
+void require_unserved(std::uint16_t port) {
+  if (!std::getenv(kListenVariable)) sys::Fd(listen_on_port(port));
+}
+
 Async<void> run_service(Service service) {
   // Read now: at the time of a reload the file may have been replaced, and the new one is to run.
   std::string program = std::filesystem::read_symlink("/proc/self/exe");
@@ -118,6 +137,9 @@ Async<void> run_service(Service service) {
   sys::Fd listener = inherited ? inherited_listener(inherited) : sys::Fd(service.listen());
   sys::Fd spare(fcntl(listener.get(), F_DUPFD_CLOEXEC, 0));  // for the next process, whatever becomes of the first one
   if (spare.get() < 0) throw SystemError();
+
+  co_await async::blocking([path = service.pid_file] { write_pid_file(path, getpid()); });
+  async::spawn(keep_pid_file(service.pid_file));
 
   auto serving = std::make_shared<Serving>(std::move(service));
   async::spawn(co_await boost::asio::this_coro::executor, serve(serving, std::move(listener)));
@@ -128,10 +150,16 @@ Async<void> run_service(Service service) {
   if (is_reload_requested()) {
     logging::info("daemon reload...");
     try {
-      co_await async::blocking([program, socket = spare.get(), pid_file = serving->service.pid_file] {
-        notify_reloading();
-        start_replacement(program, socket, pid_file);
-      });
+      const Busy keeps_catching_signals;
+      const pid_t next =
+          co_await async::blocking([program, socket = spare.get(), pid_file = serving->service.pid_file] {
+            notify_reloading();
+            return start_replacement(program, socket, pid_file);
+          });
+      spare.reset();  // the new process has it
+      // Who asks for a stop so soon after a reload may still know this process only, and means the daemon.
+      co_await async::race(stop_latch().wait(), async::sleep(1s));
+      if (stop_latch().is_set()) kill(next, SIGINT);
     } catch (const std::exception& error) {
       failed_reload = std::current_exception();
       logging::error("error during reload: {}", error.what());

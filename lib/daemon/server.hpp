@@ -14,7 +14,7 @@ struct Service {
   // Serves on it, and owns it. What the function does before it returns its coroutine is done before the service counts
   // as up. Once a shutdown is requested it accepts no more, lets its connections finish and ends.
   std::function<Async<void>(int listener)> serve;
-  std::string pid_file;  // rewritten when another process takes over
+  std::string pid_file;  // written once the service has its socket, and again when somebody has removed it
   std::string greeting;  // logged when the service is up
 };
 
@@ -27,6 +27,7 @@ int listen_on_path(const std::string& path);
 
 // Throws where another process listens there, unless this one takes over from it.
 void require_unserved(const std::string& path);
+void require_unserved(std::uint16_t port);
 
 // Serves until SIGINT or SIGHUP, on SIGHUP starts the program anew on the same socket, and then waits for what this
 // process still has to do. Throws where the service has failed or nobody could take over from it.

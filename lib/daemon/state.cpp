@@ -78,10 +78,11 @@ void catch_signals(async::Latch end) {
     logging::info("got reload request (SIGHUP)");
     request_reload();
   });
-  sigset_t hangup;
-  sigemptyset(&hangup);
-  sigaddset(&hangup, SIGHUP);
-  pthread_sigmask(SIG_UNBLOCK, &hangup, nullptr);  // blocked by the process that this one replaces
+  sigset_t requests;
+  sigemptyset(&requests);
+  sigaddset(&requests, SIGHUP);
+  sigaddset(&requests, SIGINT);
+  pthread_sigmask(SIG_UNBLOCK, &requests, nullptr);  // blocked by the process that this one replaces
   async::spawn(react_until(std::move(interrupted), end));
   async::spawn(react_until(std::move(hung_up), end));
 }

@@ -27,6 +27,7 @@ void refuse_other_users() {
 
 daemons::Service start() {
   refuse_other_users();
+  daemons::require_unserved(server::kApiPort);  // a second daemon must not begin with the files of the first
   for (const char* own : {"/etc/quorvex-fleet-console", "/var/lib/quorvex-fleet-console",
                           "/var/cache/quorvex-fleet-console", "/run/quorvex-fleet-console/api-cache"})
     sys::remove_abandoned_files(own);
@@ -56,7 +57,7 @@ daemons::Service start() {
     return JsonValue();
   });
   server::register_job_command(commands);
-  server::start_control(std::move(commands), server::kApiPidFile);
+  server::start_control(std::move(commands));
   server::start_background_jobs();
 
   http::AcceptorSettings settings{.debug = std::getenv("QUORVEX_DEBUG") != nullptr};

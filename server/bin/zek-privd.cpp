@@ -42,7 +42,7 @@ daemons::Service start() {
     sys::remove_abandoned_files(own);
   auto config = server::make_api_config(router::RpcEnvironmentType::privileged_daemon, commands);
   config->trust_forwarded = true;
-  server::start_control(std::move(commands), server::kPrivilegedPidFile);
+  server::start_control(std::move(commands));
 
   http::Service service = rest_server::api_service(config);
   return {.listen = [] { return daemons::listen_on_path(server::kPrivilegedSocket); },

@@ -5,7 +5,6 @@
 
 #include "access-control/privileges.hpp"
 #include "auth-api/request_auth.hpp"
-#include "daemon/pid_file.hpp"
 #include "daemon/state.hpp"
 #include "daemon/task_control.hpp"
 #include "daemon/worker_task.hpp"
@@ -96,9 +95,8 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentTy
   return config;
 }
 
-void start_control(daemons::CommandSocket commands, const std::string& pid_file) {
+void start_control(daemons::CommandSocket commands) {
   daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
-  daemons::write_pid_file(pid_file, getpid());
   try {
     daemons::register_worker_task_commands(commands);
     std::move(commands).spawn(daemons::last_worker_latch());

@@ -18,8 +18,8 @@ int run_program(daemons::Service (*start)());
 std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,
                                                         daemons::CommandSocket& commands);
 
-// Worker tasks, pid file, signals and, last, the control socket, which serves until the last worker task has ended.
-void start_control(daemons::CommandSocket commands, const std::string& pid_file);
+// Worker tasks, signals and the control socket, which serves until the last worker task has ended.
+void start_control(daemons::CommandSocket commands);
 
 // For programs that run API methods themselves, in place of the daemons: the same directories, and worker tasks that
 // are listed and can be stopped like others.
