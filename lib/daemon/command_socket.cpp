@@ -183,6 +183,29 @@ void CommandSocket::spawn(async::Latch end) && {
       serve(std::make_shared<Server>(std::move(name), std::move(commands_), allowed_group_, end), std::move(listener)));
 }
 
+static std::string request_line(std::string command, std::optional<JsonValue> args) {
+  JsonValue request{{"command", std::move(command)}};
+  if (args) request["args"] = std::move(*args);
+  return json::to_text(request) + '\n';
+}
+
+// Anybody may take the name of a process that has ended.
+static void require_peer(const sys::Fd& socket, pid_t process) {
+  if (peer_of(socket).pid != process)
+    throw Error("control socket connect failed - not the socket of process {}", process);
+}
+
+static JsonValue parse_reply(const std::string& reply) {
+  if (reply.empty()) throw Unanswered("no response");
+  if (reply.starts_with("ERROR: ")) throw Error(reply.substr(7));
+  if (!reply.starts_with("OK: ")) throw Error("unable to parse response: {}", reply);
+  try {
+    return json::parse(std::string_view(reply).substr(4));
+  } catch (const std::exception& error) {
+    throw Error("unable to parse json response - {}", error.what());
+  }
+}
+
 static Async<JsonValue> ask(pid_t process, std::string request) {
   sys::Fd socket;
   try {
@@ -190,10 +213,7 @@ static Async<JsonValue> ask(pid_t process, std::string request) {
   } catch (const SystemError& error) {
     throw Unanswered("control socket connect failed - {}", error.message());
   }
-  // Anybody may take the name of a process that has ended.
-  if (peer_of(socket).pid != process)
-    throw Error("control socket connect failed - not the socket of process {}", process);
-
+  require_peer(socket, process);
   Connection connection(std::move(socket));
   std::string reply;
   try {
@@ -203,20 +223,29 @@ static Async<JsonValue> ask(pid_t process, std::string request) {
   } catch (const SystemError& error) {
     throw Unanswered(error.message());
   }
-  if (reply.empty()) throw Unanswered("no response");
-  if (reply.starts_with("ERROR: ")) throw Error(reply.substr(7));
-  if (!reply.starts_with("OK: ")) throw Error("unable to parse response: {}", reply);
-  try {
-    co_return json::parse(std::string_view(reply).substr(4));
-  } catch (const std::exception& error) {
-    throw Error("unable to parse json response - {}", error.what());
-  }
+  co_return parse_reply(reply);
 }
 
 Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args) {
-  JsonValue request{{"command", std::move(command)}};
-  if (args) request["args"] = std::move(*args);
-  return async::with_time_limit(30s, ask(process, json::to_text(request) + '\n'));
+  return async::with_time_limit(30s, ask(process, request_line(std::move(command), std::move(args))));
+}
+
+JsonValue ask_control_socket(pid_t process, const std::string& command, JsonValue args) {
+  const sys::Address address = address_of(process);
+  const sys::Fd socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+  const timeval patience{.tv_sec = 5, .tv_usec = 0};  // for each direction
+  const std::string request = request_line(command, std::move(args));
+  if (!socket || setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience) < 0 ||
+      setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience) < 0 ||
+      connect(socket.get(), address.get(), address.size) < 0)
+    throw Unanswered("control socket connect failed - {}", text::system_error(errno));
+  require_peer(socket, process);
+  if (send(socket.get(), request.data(), request.size(), MSG_NOSIGNAL) < 0) throw Unanswered("no response");
+  std::string reply;
+  char block[4096];
+  for (ssize_t size; !reply.ends_with('\n') && (size = recv(socket.get(), block, sizeof block, 0)) > 0;)
+    reply.append(block, static_cast<std::size_t>(size));
+  return parse_reply(reply);
 }
 
 }  // namespace daemons

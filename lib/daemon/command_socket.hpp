@@ -43,4 +43,7 @@ struct Unanswered : Error {
 // Its answer within 30 s, or the error that it answered with.
 Async<JsonValue> send_control_command(pid_t process, std::string command, std::optional<JsonValue> args = {});
 
+// The same for plain functions: blocks for 10 s at most.
+JsonValue ask_control_socket(pid_t process, const std::string& command, JsonValue args);
+
 }  // namespace daemons

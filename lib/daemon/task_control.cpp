@@ -1,9 +1,9 @@
 #include "daemon/task_control.hpp"
 
+#include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "json/writer.hpp"
 #include "logging/log.hpp"
-#include "sys/process.hpp"
 
 namespace daemons {
 namespace {
@@ -44,7 +44,7 @@ void register_worker_task_commands(CommandSocket& socket) {
 
 Async<bool> query_worker_task_status(identity::Upid upid) {
   if (upid_is_own_process(upid)) co_return is_running_task(upid);
-  if (!sys::check_process_running(upid.pid, upid.pstart)) co_return false;
+  if (!co_await async::blocking([=] { return is_task_alive(upid); })) co_return false;
   try {
     auto answer = co_await ask(upid, "worker-task-status");
     if (!answer.is_boolean()) throw Error("got unexpected result {} (expected bool)", json::to_text(answer));

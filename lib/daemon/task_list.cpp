@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <tuple>
 
+#include "daemon/command_socket.hpp"
 #include "daemon/task_files.hpp"
 #include "daemon/task_log.hpp"
 #include "daemon/worker_task.hpp"
@@ -24,24 +25,37 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::vector<TaskListEntry> parse_list(std::string_view content) {
+// Damaged lines, as a power failure leaves them, are left out.
+std::vector<TaskListEntry> parse_list(const fs::path& path, std::string_view content) {
+  constexpr std::size_t kShown = 80;
   std::vector<TaskListEntry> entries;
+  std::vector<std::string_view> damaged;
   for (std::string_view line : text::split_lines(content)) {
     try {
       entries.push_back(parse_task_list_line(line));
-    } catch (const std::exception& error) {
-      logging::warn("unable to parse worker status '{}' - {}", text::to_utf8(line), error.what());
+    } catch (const std::exception&) {
+      damaged.push_back(line);
     }
   }
+  if (!damaged.empty())
+    logging::warn("unable to parse worker status '{}' - one of {} damaged lines in {}",
+                  text::on_one_line(text::to_utf8(damaged[0].substr(0, kShown))), damaged.size(),
+                  text::quoted(path.native()));
   return entries;
 }
 
 std::vector<TaskListEntry> read_task_list_file(const fs::path& path) {
   try {
-    return parse_list(sys::read_file_if_exists(path).value_or(""));
+    return parse_list(path, sys::read_file_if_exists(path).value_or(""));
   } catch (const std::exception& error) {
     throw Error("unable to open task list {} - {}", text::quoted(path.native()), error.what());
   }
+}
+
+// What a power failure has cut off must not take the next line with it.
+bool ends_within_line(const sys::Fd& file, off_t size) {
+  char last = '\n';
+  return size > 0 && pread(file.get(), &last, 1, size - 1) == 1 && last != '\n';
 }
 
 std::string format_list(const std::vector<TaskListEntry>& entries) {
@@ -87,7 +101,12 @@ std::string format_task_list_line(const TaskListEntry& entry) {
 
 bool is_task_alive(const identity::Upid& upid) {
   if (upid_is_own_process(upid)) return is_running_task(upid);
-  return sys::check_process_running(upid.pid, upid.pstart).has_value();
+  if (!sys::is_hidden(upid.pid)) return sys::check_process_running(upid.pid, upid.pstart).has_value();
+  try {
+    return ask_control_socket(upid.pid, "worker-task-status", {{"upid", upid.to_string()}}) == true;
+  } catch (const Error&) {
+    return false;  // it is no process of ours, or a later one
+  }
 }
 
 TaskState read_task_end_state(const identity::Upid& upid) {
@@ -121,7 +140,7 @@ void refresh_task_lists(const identity::Upid* started) {
   auto archive = sys::open_or_create_file(files.archive(), files.list_options());
   auto size = lseek(archive.get(), 0, SEEK_END);
   try {
-    sys::write_all(archive.get(), format_list(finished));
+    sys::write_all(archive.get(), (ends_within_line(archive, size) ? "\n" : "") + format_list(finished));
     write_active();
   } catch (...) {
     if (ftruncate(archive.get(), size) < 0) logging::warn("unable to cut back the task archive");
@@ -161,7 +180,7 @@ std::optional<TaskListEntry> TaskListIterator::next() {
     auto path = std::move(generations_.back());
     generations_.pop_back();
     try {
-      pending_ = parse_list(sys::read_rotated_file(path));
+      pending_ = parse_list(path, sys::read_rotated_file(path));
     } catch (const std::exception& error) {
       logging::error("unable to read task archive {} - {}", text::quoted(path.native()), error.what());
       generations_.clear();
@@ -205,7 +224,7 @@ void cleanup_old_task_logs(bool compressed) {
   auto lock = task_files().lock(sys::LockKind::kExclusive);
   auto generations = sys::rotated_file_names(archive_set(compressed));
   if (generations.empty()) return;
-  auto oldest = parse_list(sys::read_rotated_file(generations.back()));
+  auto oldest = parse_list(generations.back(), sys::read_rotated_file(generations.back()));
   auto ended = std::ranges::find_if(oldest, [](const auto& entry) { return entry.state.has_value(); });
   if (ended == oldest.end()) return;
   for (int i = 0; i < 256; ++i) remove_logs_before(ended->state->endtime, fmt::format("{:02X}", i));

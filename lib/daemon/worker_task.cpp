@@ -1,6 +1,7 @@
 #include "daemon/worker_task.hpp"
 
 #include <atomic>
+#include <cstdio>
 #include <map>
 #include <mutex>
 
@@ -64,13 +65,14 @@ struct Run {
 
   void end(const std::exception_ptr& error) const {
     auto state = log->write_end(sys::epoch_i64(), error);
-    if (error) fmt::print(stderr, "TASK ERROR: {}\n", state.message);
     leave();
     try {
       refresh_task_lists();
     } catch (const std::exception&) {
       // The next one, of whichever process, finds the task ended.
     }
+    // Last, and unchecked: perhaps nobody reads it any more.
+    if (error) std::fputs(fmt::format("TASK ERROR: {}\n", state.message).c_str(), stderr);
   }
 
   Busy busy;  // until the lists are written, or the process would exit before that

@@ -1,5 +1,6 @@
 #include "daemon/worker_task.hpp"
 
+#include <fcntl.h>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <sys/wait.h>
@@ -104,6 +105,15 @@ TEST_F(WorkerTaskTest, LogAndListsShowHowTasksEnd) {
   EXPECT_THAT(list(true), ElementsAre());
 }
 
+TEST_F(WorkerTaskTest, EndsWhereItsErrorCannotBePrinted) {
+  const sys::Fd errors(dup(STDERR_FILENO)), full(open("/dev/full", O_WRONLY | O_CLOEXEC));
+  dup2(full.get(), STDERR_FILENO);
+  async::run(
+      []() -> Async<void> { co_await async::with_time_limit(5s, wait_for_end(co_await start("b", warn_and_fail))); }());
+  dup2(errors.get(), STDERR_FILENO);
+  EXPECT_THAT(list(false), ElementsAre("b unable to connect: no route to host"));
+}
+
 Async<void> until_aborted(std::shared_ptr<const WorkerTask> task) { co_await task->abort_requested.wait(); }
 
 Async<void> run_and_abort() {
@@ -162,6 +172,7 @@ TEST_F(WorkerTaskTest, ListsSurviveDeadProcessesAndBadLines) {
                                          << dead.to_string() << '\n'
                                          << old << " 5F5E1000\n";
   std::ofstream(base() / "tasks/index") << old << " 5F5E1000 ERROR: disk full\n";
+  std::ofstream(base() / "tasks/archive") << "UPID:cut off by a power fail";
   EXPECT_THAT(list(false), ElementsAre("dead unknown", "old disk full"));
   EXPECT_THAT(sys::read_file(base() / "tasks/archive"), HasSubstr(old + " 5F5E1000 disk full\n"));
   EXPECT_THAT(sys::read_file(base() / "tasks/archive"), HasSubstr(fmt::format(" {:08X} unknown\n", 1797861845)));

@@ -1,17 +1,17 @@
 #include "identity/upid.hpp"
 
+#include <algorithm>
 #include <atomic>
 #include <cctype>
 #include <charconv>
-#include <sys/utsname.h>
 #include <unistd.h>
 
+#include "sys/host.hpp"
 #include "sys/process.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
 #include "text/error.hpp"
 #include "text/regex.hpp"
-#include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 namespace identity {
@@ -31,12 +31,12 @@ Number parse_hex(std::string_view field, std::string_view upid) {
   return value;
 }
 
+// A host may be called "my_host", which an identifier can't hold.
 std::string node_name() {
-  utsname host;
-  if (uname(&host) < 0) throw SystemError();
-  std::string_view name = host.nodename;
-  if (!text::is_utf8(name)) throw Error("non-utf8 nodename not supported");
-  return std::string(name.substr(0, name.find('.')));
+  std::string name = sys::nodename();
+  std::ranges::replace_if(name, [](unsigned char c) { return !std::isalnum(c); }, '-');
+  const std::size_t begin = name.find_first_not_of('-');
+  return begin == name.npos ? "localhost" : name.substr(begin, name.find_last_not_of('-') + 1 - begin);
 }
 
 }  // namespace

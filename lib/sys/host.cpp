@@ -9,15 +9,12 @@
 
 namespace sys {
 
-const std::string& nodename() {
-  static const std::string name = [] {
-    utsname host;
-    if (uname(&host) != 0) throw Error("failed to get nodename");
-    std::string full = host.nodename;
-    if (!text::is_utf8(full)) throw Error("non utf-8 nodename not supported");
-    return full.substr(0, full.find('.'));
-  }();
-  return name;
+std::string nodename() {
+  utsname host;
+  if (uname(&host) != 0) throw Error("failed to get nodename");
+  const std::string full = host.nodename;
+  if (!text::is_utf8(full)) throw Error("non utf-8 nodename not supported");
+  return full.substr(0, full.find('.'));
 }
 
 bool is_legacy_boot(const std::string& root) { return access((root + "/sys/firmware/efi").c_str(), F_OK) != 0; }

@@ -1,11 +1,11 @@
-// What stays the same about this host: its name and how it was started.
+// This host's name, and how it was started.
 #pragma once
 #include <string>
 
 namespace sys {
 
-// The host name without its domain, as it was at the first call: it names the local node.
-const std::string& nodename();
+// The host name without its domain: it names the local node.
+std::string nodename();
 
 // `root` is where /sys is.
 bool is_legacy_boot(const std::string& root = "");  // not through EFI

@@ -1,5 +1,8 @@
 #include "sys/process.hpp"
 
+#include <csignal>
+#include <unistd.h>
+
 #include "sys/read.hpp"
 #include "text/fields.hpp"
 #include "text/utf8.hpp"
@@ -81,6 +84,10 @@ std::optional<PidStat> check_process_running(pid_t pid, std::uint64_t start_time
     // Whatever can't be read doesn't run.
   }
   return std::nullopt;
+}
+
+bool is_hidden(pid_t pid) {
+  return access(fmt::format("/proc/{}", pid).c_str(), F_OK) != 0 && kill(pid, 0) != 0 && errno == EPERM;
 }
 
 MountInfo read_mountinfo(const std::string& root) { return parse_mountinfo(read_file(root + "/proc/self/mountinfo")); }

@@ -28,6 +28,9 @@ PidStat parse_proc_pid_stat(std::string_view text);
 // The process if it still runs, and is not just another one with the same id. Zombies don't run.
 std::optional<PidStat> check_process_running(pid_t pid, std::uint64_t start_time, const std::string& root = "");
 
+// Whether /proc hides this process of another user (its mount option `hidepid`).
+bool is_hidden(pid_t pid);
+
 struct MountEntry {
   std::uint64_t id = 0;
   std::uint64_t parent = 0;
