@@ -10,6 +10,7 @@ import subprocess
 import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
+from urllib.parse import quote
 
 import pytest
 
@@ -101,6 +102,44 @@ def test_a_second_privileged_daemon_leaves_the_first_one_alone(console):
         1, ["did not understand argument --help", f"Error: another process serves '{RUN}/priv.sock'"])
     assert console.pid("priv") == first
     console.client().get("config/notes")
+
+
+def test_a_second_api_daemon_leaves_the_first_one_alone(console):
+    first = console.pid("api")
+    refused = subprocess.run(["setpriv", "--reuid", "www-data", "--regid", "www-data", "--init-groups",
+                              PROGRAMS / "zek-apid"], capture_output=True, text=True, timeout=20)
+    assert (refused.returncode, refused.stderr.splitlines()[-1]) == (
+        1, "Error: unable to listen on port 8443: Address already in use (os error 98)")
+    assert console.pid("api") == first
+    (RUN / "api.pid").unlink()
+    wait_for((RUN / "api.pid").exists, 10)
+    assert console.pid("api") == first
+
+
+def test_tasks_are_listed_on_odd_hosts(console):
+    """The API daemon can't see the processes of root, and an underscore is no part of a task's identifier."""
+    client = console.client()
+    run("mount", "-t", "proc", "-o", "hidepid=2", "proc", "/proc")
+    socket.sethostname("my_host")
+    try:
+        assert client.get("nodes") == [{"node": "my_host"}]
+        task = client.post("nodes/localhost/termproxy")["upid"]
+        assert task.startswith("UPID:my-host:")
+        assert [listed["upid"] for listed in client.get("nodes/localhost/tasks", running=1)] == [task]
+        assert client.get(f"nodes/localhost/tasks/{quote(task)}/status")["status"] == "running"
+        client.delete(f"nodes/localhost/tasks/{quote(task)}")
+        wait_for(lambda: not client.get("nodes/localhost/tasks", running=1))
+        assert client.get(f"nodes/localhost/tasks/{quote(task)}/status")["exitstatus"] == "OK"
+    finally:
+        socket.sethostname("console")
+        run("umount", "/proc")
+
+
+def test_other_keys_serve_at_once(console):
+    for name in "authkey.key", "authkey.pub", "csrf.key":
+        (CONFIG / "auth" / name).unlink()
+    run(PROGRAMS / "zek-privd", "setup")
+    console.client().put("config/notes", notes="signed with another key")
 
 
 def test_certificate_is_replaced_while_serving(console):

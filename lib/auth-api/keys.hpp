@@ -1,5 +1,5 @@
 // The keys behind logins: a key pair that tickets are signed with, and a secret for CSRF prevention tokens. The setup
-// of the privileged daemon makes their files; whoever replaces one must restart the daemons.
+// of the privileged daemon makes their files. Running daemons take up others that are put in their place.
 #pragma once
 #include <optional>
 #include <string>

@@ -3,6 +3,7 @@
 #include "access-control/deletions.hpp"
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
+#include "config/cached_file.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
 
@@ -13,15 +14,11 @@ using access_control::CachedUserInfo;
 using identity::Authid;
 using identity::Userid;
 
-struct Context {
-  AuthKeyring keyring;
-  keys::Key csrf_secret;
-};
-std::optional<Context> context;
+std::optional<bool> is_privileged;  // once init_auth() was called
 
-const Context& get_context() {
-  if (!context) throw Error("no realm access configured");
-  return *context;
+const char* ticket_key_file() {
+  if (!is_privileged) throw Error("no realm access configured");
+  return *is_privileged ? kPrivateKeyFile : kPublicKeyFile;
 }
 
 Authid authenticate_ticket(const http::Request& request, std::string_view text, const CachedUserInfo& users) {
@@ -63,11 +60,21 @@ TokenHeader parse_token(std::string_view token, const CachedUserInfo& users) {
 }  // namespace
 
 void init_auth(bool privileged) {
-  if (context) throw Error("auth context setup twice");
-  context.emplace(load_keyring(privileged), load_csrf_secret());
+  if (is_privileged) throw Error("auth context setup twice");
+  is_privileged = privileged;
+  keyring();
+  csrf_secret();
 }
-const AuthKeyring& keyring() { return get_context().keyring; }
-const keys::Key& csrf_secret() { return get_context().csrf_secret; }
+
+AuthKeyring keyring() {
+  static config::CachedFile<AuthKeyring> cache;
+  return *cache.get(ticket_key_file(), [] { return load_keyring(*is_privileged); });
+}
+
+keys::Key csrf_secret() {
+  static config::CachedFile<keys::Key> cache;
+  return *cache.get(kCsrfKeyFile, load_csrf_secret);
+}
 
 Userid user_of_ticket(std::string_view text) {
   const AuthTicket ticket = AuthTicket::parse(text);

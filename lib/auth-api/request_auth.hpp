@@ -10,8 +10,8 @@ inline constexpr std::string_view kTokenScheme = "ZEKAPIToken";
 
 // Loads the keys of this process; before the first request. Only the privileged daemon may sign tickets.
 void init_auth(bool privileged);
-const AuthKeyring& keyring();
-const keys::Key& csrf_secret();
+AuthKeyring keyring();
+keys::Key csrf_secret();
 
 // Who has logged in with this ticket. Throws where it doesn't hold any more, or was never complete.
 identity::Userid user_of_ticket(std::string_view text);

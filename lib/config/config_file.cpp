@@ -1,6 +1,7 @@
 #include "config/config_file.hpp"
 
 #include "sys/read.hpp"
+#include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 namespace config {
@@ -15,6 +16,8 @@ std::string read_text(const char* path) {
     std::string text = sys::read_file_if_exists(path).value_or("");
     if (!text::is_utf8(text)) throw Error("stream did not contain valid UTF-8");
     return text;
+  } catch (const SystemError& error) {  // a lack of descriptors, perhaps
+    throw Error::http(503, "unable to read '{}' - {}", path, error.message());
   } catch (const Error& error) {
     throw Error("unable to read '{}' - {}", path, error.message());
   }

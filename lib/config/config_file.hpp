@@ -15,6 +15,7 @@
 #include "simple-config/simple_config.hpp"
 #include "sys/digest.hpp"
 #include "sys/lock.hpp"
+#include "text/quote.hpp"
 
 namespace config {
 
@@ -34,8 +35,12 @@ inline constexpr Codec<Data> sections{
 
 template <schema::Described T>
 inline constexpr Codec<T> key_values{
-    [](std::string_view, std::string_view text) {
-      return schema::from_value<T>(simple_config::parse_simple_config(schema::describe<T>::record.schema, text));
+    [](std::string_view path, std::string_view text) {
+      try {
+        return schema::from_value<T>(simple_config::parse_simple_config(schema::describe<T>::record.schema, text));
+      } catch (const Error& error) {
+        throw Error("parsing {} failed: {}", text::quoted(path), error.message());
+      }
     },
     [](std::string_view, const T& value) {
       return simple_config::write_simple_config(schema::describe<T>::record.schema, schema::to_value(value));

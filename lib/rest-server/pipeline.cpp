@@ -107,6 +107,9 @@ Async<Caller> require_caller(const ApiConfig& config, const http::Request& reque
   std::string refusal = "no authentication credentials provided.";
   try {
     if (auto caller = co_await check_auth(config, request)) co_return std::move(*caller);
+  } catch (const Error& error) {
+    if (error.status() == 503) throw;  // nobody could tell
+    refusal = error.message();
   } catch (const std::exception& error) {
     refusal = error.what();
   }

@@ -20,8 +20,7 @@ static Fd open_directory(int at, const char* name, int flags = 0) {
   return directory;
 }
 
-bool create_path(const fs::path& path, const CreateOptions& above, const CreateOptions& last) {
-  if (path.empty()) throw Error("create_path on empty path?");
+static bool create_parts(const fs::path& path, const CreateOptions& above, const CreateOptions& last) {
   Fd here = open_directory(AT_FDCWD, path.is_absolute() ? "/" : ".");
   bool created = false;
   std::vector<fs::path> parts;
@@ -38,6 +37,15 @@ bool create_path(const fs::path& path, const CreateOptions& above, const CreateO
       throw Error("{}", named_system_error(errno));
   }
   return created;
+}
+
+bool create_path(const fs::path& path, const CreateOptions& above, const CreateOptions& last) {
+  if (path.empty()) throw Error("create_path on empty path?");
+  try {
+    return create_parts(path, above, last);
+  } catch (const Error& error) {
+    throw Error("{} - {}", text::quoted(path.native()), error.message());
+  }
 }
 
 static void check_directory(const fs::path& path, const CreateOptions& options) {
