@@ -244,5 +244,5 @@ def test_certificates_are_managed_from_a_shell(client, authority, tmp_path):
     assert "DNS:shell.test" not in served_names()
     assert acme("certificate", "order") == "Certificate does not expire within the next 30 days, not renewing.\n"
     client.put("config/certificate", acme="account=nobody")
-    assert "\nError: " in acme("certificate", "order", "--force", status=255)
+    assert "Error: acme account 'nobody' does not exist\n" in acme("certificate", "order", "--force", status=255)
     acme("account", "deactivate", "shell")
