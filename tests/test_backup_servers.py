@@ -37,6 +37,14 @@ def test_a_server_and_its_datastores_are_shown(console, vault):
         assert message in client.request("GET", f"dqz/remotes/{path}").json["message"]
 
 
+def test_every_call_uses_all_addresses(console, simulation):
+    server, client = simulation.backup_server("doubled", nodes=2), console.client()
+    client.post("remotes/remote", **server.registration())
+    server.nodes[0].refuse()
+    assert client.get("dqz/remotes/doubled/status") == server.node_status({})
+    assert client.get("dqz/remotes/doubled/datastore/store1/snapshots") == server.datastores["store1"][""]
+
+
 def test_snapshots_come_one_by_one(console, vault):
     client, snapshots = console.client(), vault.datastores["store1"][""]
     assert client.get(f"{ROOT}/datastore/store1/snapshots", ns="") == snapshots

@@ -1,8 +1,9 @@
-"""What the console learns about the nodes of its clusters."""
+"""What the console learns about the nodes of its clusters, and whom it speaks to."""
 
 import json
 
 from tests.console import CACHE, wait_for
+from tests.simulated import hang
 
 
 def mapping() -> dict:
@@ -23,7 +24,8 @@ def test_names_and_reachability_follow_the_configuration(console, simulation):
         "east": {"ty": "vxq", "node_to_host": {"node1": first, "node3": third}, "hosts": {
             first: {"hostname": first, "node_name": "node1", "reachable": True},
             second: {"hostname": second, "node_name": None, "reachable": False},
-            third: {"hostname": third, "node_name": "node3", "reachable": True}}},
+            third: {"hostname": third, "node_name": "node3", "reachable": True}},
+            "cluster": {"name": "east", "nodes": ["node1", "node2", "node3"]}},
         "vault": {"ty": "dqz", "hosts": {}, "node_to_host": {}}}
 
     console.client().put("remotes/remote/east", nodes=[node.url for node in cluster.nodes[1:]])
@@ -32,3 +34,34 @@ def test_names_and_reachability_follow_the_configuration(console, simulation):
     console.run_job("node-mapping")
     wait_for(lambda: mapping()["east"]["node_to_host"] == {"node2": second, "node3": third})
     assert list(mapping()) == ["east"] and list(mapping()["east"]["hosts"]) == [second, third]
+
+
+def test_an_address_of_another_cluster_is_never_taken_for_this_one(client, console, simulation):
+    own, other = simulation.cluster("split"), simulation.cluster("off")
+    other_host = other.nodes[0].host
+    client.post("remotes/remote", **own.registration() | {"nodes": [own.nodes[0].url, other.nodes[0].url]})
+    console.run_job("node-mapping")
+    wait_for(lambda: mapping()["split"].get("astray") == [other_host])
+
+    own.nodes[0].refuse()
+    asked = len(other.requests)
+    for method, path in (("POST", "qemu/100/stop"), ("GET", "resources"),
+                         ("GET", f"cluster-status?target-endpoint={other_host}")):
+        assert not client.request(method, f"vxq/remotes/split/{path}").json["success"]
+    assert len(other.requests) == asked and not other.tasks
+    own.nodes[0].serve()
+    assert client.get("vxq/remotes/split/cluster-status")[0]["name"] == "split"
+
+
+def test_neither_a_silent_cluster_nor_a_wrong_certificate_takes_another_node_away(client, console, simulation):
+    silent, cluster = simulation.cluster("silent"), simulation.cluster("renewed", nodes=3)
+    silent.faults["*"] = hang
+    for remote in silent, cluster:
+        client.post("remotes/remote", **remote.registration())
+    console.run_job("node-mapping")
+    wait_for(lambda: len(mapping()["renewed"]["node_to_host"]) == 3, 5)
+
+    cluster.nodes[0].serve(simulation.create_certificate("renewed"))
+    for _ in range(3):
+        assert client.get("vxq/remotes/renewed/cluster-status")[0]["name"] == "renewed"
+    assert not mapping()["renewed"]["hosts"][cluster.nodes[0].host]["reachable"]

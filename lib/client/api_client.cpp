@@ -157,7 +157,9 @@ Async<std::shared_ptr<http::Stream>> ApiClient::open_websocket(std::string path)
   try {
     co_return co_await async::with_time_limit(
         time_limit_, http_.open_websocket({.target = url_ + path, .headers = authentication_}));
-  } catch (const std::exception&) {
+  } catch (const std::exception& error) {
+    const auto* refusal = dynamic_cast<const Error*>(&error);
+    if (refusal && refusal->status() != 0) throw ClientError::api(refusal->status(), refusal->message());
     throw transport_error();
   }
 }

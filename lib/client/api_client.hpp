@@ -26,7 +26,7 @@ struct NodeAddress {
 // The headers that a request with this API token carries.
 http::Headers token_authentication(const RemoteKind& kind, std::string_view token, std::string_view secret);
 
-class ApiClient final : public ApiRequester {
+class ApiClient final : public StreamRequester {
  public:
   static constexpr std::chrono::seconds kTimeLimit{60};
 
@@ -37,13 +37,8 @@ class ApiClient final : public ApiRequester {
             std::chrono::milliseconds time_limit = kTimeLimit, Told told = {});
 
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
-
-  // Asks for a sequence of records; take the answer's body apart with http::JsonSeqRecords. How long each of them may
-  // take is up to the caller.
-  Async<http::Response> call_streaming(std::string path);
-
-  // A websocket, which lasts until either side ends it.
-  Async<std::shared_ptr<http::Stream>> open_websocket(std::string path);
+  Async<http::Response> call_streaming(std::string path) override;
+  Async<std::shared_ptr<http::Stream>> open_websocket(std::string path) override;
 
  private:
   Async<http::Response> send(http::Request request);

@@ -1,45 +1,55 @@
 #include "client/multi_client.hpp"
 
 #include "client/client_error.hpp"
-#include "http/client.hpp"
 #include "logging/log.hpp"
 
 namespace client {
 
 static constexpr std::chrono::seconds kVersionTime(5);
 
-// A certificate that isn't accepted is no failure of the node: somebody must look at it.
 static bool node_failed(const ClientError& error) {
-  const auto* tls = find_error<http::TlsError>(error.cause());
-  return error.kind == ClientError::Client || error.kind == ClientError::TimedOut ||
-         (error.kind == ClientError::Connect && !(tls && tls->untrusted));
+  return error.kind == ClientError::Client || error.kind == ClientError::TimedOut || error.kind == ClientError::Connect;
 }
 
 MultiClient::MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> known)
     : nodes_(std::move(nodes)), known_(std::move(known)) {}
 
 Async<CollectedResponse> MultiClient::call(std::string method, std::string path, std::optional<std::string> body) {
+  co_return co_await ask<CollectedResponse>(path, method == "GET",
+                                            [&](StreamRequester& node) { return node.call(method, path, body); });
+}
+
+Async<http::Response> MultiClient::call_streaming(std::string path) {
+  co_return co_await ask<http::Response>(path, true, [&](StreamRequester& node) { return node.call_streaming(path); });
+}
+
+Async<std::shared_ptr<http::Stream>> MultiClient::open_websocket(std::string path) {
+  co_return co_await ask<std::shared_ptr<http::Stream>>(
+      path, true, [&](StreamRequester& node) { return node.open_websocket(path); });
+}
+
+template <class T>
+Async<T> MultiClient::ask(std::string path, bool reads, std::function<Async<T>(StreamRequester&)> question) {
   std::vector<bool> tried(nodes_.size());
   Choice choice = choose(tried, co_await unreachable()).value();
   while (true) {
     const auto [node, doubtful] = choice;
     tried[node] = true;
-    std::optional<CollectedResponse> response;
+    std::optional<T> answer;
     std::optional<ClientError> failure;
     try {
-      response = co_await nodes_[node].client->call(method, path, body);
+      answer = co_await question(*nodes_[node].client);
     } catch (const ClientError& error) {
       failure = error;
     }
 
     if (!failure || !node_failed(*failure)) {
       if (doubtful) {
-        logging::error("marking {} as reachable again!", nodes_[node].host);
         current_ = node;
-        co_await report(node, true);
+        co_await report(node, std::nullopt);
       }
       if (failure) throw *failure;
-      co_return std::move(*response);
+      co_return std::move(*answer);
     }
 
     if (failure->kind == ClientError::TimedOut && co_await tells_version(node)) throw *failure;
@@ -47,12 +57,11 @@ Async<CollectedResponse> MultiClient::call(std::string method, std::string path,
     // Others shouldn't start on this node while its failure is being written down.
     std::size_t here = node, next = (node + 1) % nodes_.size();
     current_.compare_exchange_strong(here, next);
-    co_await report(node, false);
-    logging::error("marking client {} as unreachable", nodes_[node].host);
+    co_await report(node, failure->message());
     const auto another = choose(tried, co_await unreachable());
     if (another) current_.compare_exchange_strong(next, another->node);
-    const bool goes_on = another && (method == "GET" || failure->kind == ClientError::Connect);
-    logging::error("client error on request {}, {} - {}", path, goes_on ? "trying another remote" : "giving up",
+    const bool goes_on = another && (reads || failure->kind == ClientError::Connect);
+    logging::debug("client error on request {}, {} - {}", path, goes_on ? "trying another node" : "giving up",
                    failure->message());
     if (!goes_on) throw *failure;
     choice = *another;
@@ -66,7 +75,6 @@ std::optional<MultiClient::Choice> MultiClient::choose(const std::vector<bool>& 
     const std::size_t node = (current_ + i) % nodes_.size();
     if (tried[node]) continue;
     if (!unreachable.contains(nodes_[node].host)) return Choice{node};
-    logging::error("skipping host {} - marked unreachable", nodes_[node].host);
     if (!last_resort) last_resort = Choice{node, true};
   }
   return last_resort;
@@ -93,10 +101,10 @@ Async<std::set<std::string>> MultiClient::unreachable() const {
   });
 }
 
-Async<void> MultiClient::report(std::size_t node, bool reachable) const {
-  return async::blocking([known = known_, host = nodes_[node].host, reachable] {
+Async<void> MultiClient::report(std::size_t node, std::optional<std::string> failure) const {
+  return async::blocking([known = known_, host = nodes_[node].host, failure = std::move(failure)] {
     try {
-      known->set_reachable(host, reachable);
+      known->set_reachable(host, failure);
     } catch (const std::exception&) {
     }
   });

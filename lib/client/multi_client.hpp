@@ -14,33 +14,39 @@ class Reachability {
  public:
   virtual ~Reachability() = default;
   virtual std::set<std::string> unreachable() = 0;
-  virtual void set_reachable(const std::string& host, bool reachable) = 0;
+  // `failure` says why it isn't, where that is so.
+  virtual void set_reachable(const std::string& host, const std::optional<std::string>& failure) = 0;
 };
 
-class MultiClient final : public ApiRequester {
+class MultiClient final : public StreamRequester {
  public:
   struct Node {
     std::string host;
-    std::shared_ptr<ApiRequester> client;
+    std::shared_ptr<StreamRequester> client;
   };
 
   // There must be a node.
   MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> known);
 
-  // Goes on to the next node when nothing was sent to this one, and with requests that only read also when no answer
-  // came. So nothing is done twice. Nodes known as unreachable are asked last. One that still tells its version passes
-  // calls on to others, of which one is silent: that ends the call.
+  // Each goes on to the next node when nothing was sent to this one, and with requests that only read also when no
+  // answer came. So nothing is done twice. Nodes known as unreachable are asked last. One that still tells its version
+  // passes calls on to others, of which one is silent: that ends the call.
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
+  Async<http::Response> call_streaming(std::string path) override;
+  Async<std::shared_ptr<http::Stream>> open_websocket(std::string path) override;
 
  private:
   struct Choice {
     std::size_t node;
     bool doubtful = false;  // known as unreachable
   };
+
+  template <class T>
+  Async<T> ask(std::string path, bool reads, std::function<Async<T>(StreamRequester&)> question);
   std::optional<Choice> choose(const std::vector<bool>& tried, const std::set<std::string>& unreachable) const;
   Async<bool> tells_version(std::size_t node) const;
   Async<std::set<std::string>> unreachable() const;
-  Async<void> report(std::size_t node, bool reachable) const;
+  Async<void> report(std::size_t node, std::optional<std::string> failure) const;
 
   const std::vector<Node> nodes_;
   const std::shared_ptr<Reachability> known_;

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "client/client_error.hpp"
-#include "http/client.hpp"
 
 namespace client {
 namespace {
@@ -13,21 +12,21 @@ using testing::ElementsAre, testing::IsEmpty;
 
 struct Known : Reachability {
   std::set<std::string> unreachable() override { return hosts; }
-  void set_reachable(const std::string& host, bool reachable) override {
-    if (reachable)
-      hosts.erase(host);
-    else
+  void set_reachable(const std::string& host, const std::optional<std::string>& failure) override {
+    if (failure)
       hosts.insert(host);
+    else
+      hosts.erase(host);
   }
   std::set<std::string> hosts;
 };
 
-enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids, distrusted };
+enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids };
 
 // Three nodes, a to c, and what each of them does with the calls that it gets.
 class MultiClientTest : public testing::Test {
  protected:
-  struct Node : ApiRequester {
+  struct Node : StreamRequester {
     Node(MultiClientTest& owner, std::string host) : test(owner), name(std::move(host)) {}
     Async<CollectedResponse> call(std::string, std::string path, std::optional<std::string>) override {
       if (path == "/api2/extjs/version" && test.moods[name] == Mood::passes_on) co_return CollectedResponse{};
@@ -44,13 +43,14 @@ class MultiClientTest : public testing::Test {
           throw ClientError(ClientError::TimedOut, "no answer from " + name);
         case Mood::forbids:
           throw ClientError::api(403, name);
-        case Mood::distrusted:
-          try {
-            throw http::TlsError(true, "bad certificate");
-          } catch (...) {
-            throw ClientError::with_cause(ClientError::Connect, "distrusted " + name);
-          }
       }
+    }
+    Async<http::Response> call_streaming(std::string path) override {
+      co_return http::Response{.body = (co_await call("GET", path, {})).body};
+    }
+    Async<std::shared_ptr<http::Stream>> open_websocket(std::string path) override {
+      co_await call("GET", path, {});
+      co_return nullptr;
     }
     MultiClientTest& test;
     std::string name;
@@ -97,13 +97,18 @@ TEST_F(MultiClientTest, NeverRunsAnActionTwice) {
   }
 }
 
-TEST_F(MultiClientTest, LeavesAnswersAndWrongCertificatesToItsCaller) {
-  const auto client = make();
-  moods = {{"a", Mood::distrusted}};
-  EXPECT_EQ(call(*client), "a: distrusted a");
+TEST_F(MultiClientTest, LeavesRefusalsToItsCaller) {
   moods = {{"a", Mood::forbids}};
-  EXPECT_EQ(call(*client), "a: api error (status = 403: a)");
+  EXPECT_EQ(call(*make()), "a: api error (status = 403: a)");
   EXPECT_THAT(known->hosts, IsEmpty());
+}
+
+TEST_F(MultiClientTest, TurnsToTheNextNodeForStreamsToo) {
+  moods = {{"a", Mood::refuses}};
+  EXPECT_EQ(async::run(make()->call_streaming("/")).body.bytes(), "b");
+  known->hosts.clear();
+  async::run(make()->open_websocket("/"));
+  EXPECT_EQ(calls, "abab");
 }
 
 TEST_F(MultiClientTest, BlamesNoNodeForASilentOneBehindIt) {

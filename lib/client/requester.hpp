@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "client/answer_memory.hpp"
+#include "http/message.hpp"
 
 namespace client {
 
@@ -25,6 +26,17 @@ class ApiRequester {
   // `path` begins with a slash and may hold a query; `body` is JSON text. Returns what was answered with a status that
   // means success, and throws a ClientError otherwise. The requester must outlive the call.
   virtual Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) = 0;
+};
+
+// Who also carries what lasts longer than a call.
+class StreamRequester : public ApiRequester {
+ public:
+  // Asks for a sequence of records; take the answer's body apart with http::JsonSeqRecords. How long each of them may
+  // take is up to the caller.
+  virtual Async<http::Response> call_streaming(std::string path) = 0;
+
+  // A websocket, which lasts until either side ends it.
+  virtual Async<std::shared_ptr<http::Stream>> open_websocket(std::string path) = 0;
 };
 
 }  // namespace client

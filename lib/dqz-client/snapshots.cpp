@@ -47,7 +47,7 @@ Async<void> SnapshotStream::read_list() {
   listed_ = co_await async::computing([body = std::move(*body)] { return schema::read_json<SnapshotList>(body).data; });
 }
 
-Async<SnapshotStream> list_dqz_snapshots(std::shared_ptr<client::ApiClient> server, std::string store,
+Async<SnapshotStream> list_dqz_snapshots(std::shared_ptr<client::StreamRequester> server, std::string store,
                                          std::optional<std::string> ns) {
   const std::string path = fmt::format("/api2/json/admin/datastore/{}/snapshots", text::percent_encode(store, ""));
   co_return SnapshotStream(co_await async::with_time_limit(

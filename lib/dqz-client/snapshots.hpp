@@ -24,7 +24,7 @@ class SnapshotStream {
 };
 
 // Without a namespace the server chooses; the root has an empty name.
-Async<SnapshotStream> list_dqz_snapshots(std::shared_ptr<client::ApiClient> server, std::string store,
+Async<SnapshotStream> list_dqz_snapshots(std::shared_ptr<client::StreamRequester> server, std::string store,
                                          std::optional<std::string> ns);
 
 }  // namespace dqz

@@ -121,7 +121,7 @@ Async<void> upgrade(Socket& socket, Request request, std::string_view protocol, 
   IncomingResponse incoming;
   if (!co_await incoming.read_head(socket)) throw Error("the connection was closed before an answer came");
   if (incoming.status != 101)
-    throw Error("server didn't upgrade: {} {}", incoming.status, reason_phrase(incoming.status));
+    throw Error::http(incoming.status, "server didn't upgrade: {} {}", incoming.status, reason_phrase(incoming.status));
   socket.read_until(Socket::kForever);
 }
 

@@ -13,7 +13,8 @@ using Release = std::move_only_function<void(std::shared_ptr<Socket>)>;
 Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, std::optional<Clock::duration> silence = {},
                          Release release = nullptr);
 
-// Goes over to another protocol on this connection. Throws unless the server agrees.
+// Goes over to another protocol on this connection. Throws unless the server agrees, with the
+// status that it gives.
 Async<void> upgrade(Socket& socket, Request request, std::string_view protocol, Clock::duration silence);
 
 }  // namespace http

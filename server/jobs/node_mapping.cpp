@@ -1,88 +1,102 @@
 #include "server/jobs/node_mapping.hpp"
 
+#include "async/semaphore.hpp"
 #include "logging/log.hpp"
+#include "schema/verify.hpp"
 #include "server/remotes/connections.hpp"
 #include "server/remotes/node_mapping.hpp"
-#include "server/remotes/parallel_fetcher.hpp"
 #include "vxq-client/cluster.hpp"
+#include "zek-api-types/schemas.hpp"
 
 namespace server {
 namespace {
 
-using zek_config::Remote, zek_config::Remotes, zek_config::RemoteType;
+using zek_config::Remote, zek_config::RemoteType;
 
-Async<std::string> ask_for_name(Remote remote, std::string host) {
-  for (const auto& node : co_await vxq::VxqClient(connect_to_endpoint(remote, host))(vxq::get_cluster_status))
-    if (node.local.value_or(false)) co_return node.name;
-  throw Error("failed to connect to node {}", host);
+constexpr std::chrono::seconds kPatience(10);  // with each host; the others of its remote wait for it
+
+Async<HostAnswer> ask_host(Remote remote, std::string host) {
+  const vxq::VxqClient node(connect_to_endpoint(remote, host));
+  HostAnswer answer{.host = host};
+  for (auto& entry : co_await async::with_time_limit(kPatience, node(vxq::get_cluster_status))) {
+    if (!schema::fits(zek::kNode, entry.name) || answer.cluster.nodes.size() == kMostNodes) continue;
+    if (entry.type == "cluster") answer.cluster.name = entry.name;
+    if (entry.type != "node") continue;
+    if (entry.local.value_or(false)) answer.node_name = entry.name;
+    answer.cluster.nodes.insert(std::move(entry.name));
+  }
+  if (answer.node_name.empty()) throw Error("failed to connect to node {}", host);
+  co_return answer;
 }
 
-// Where the host didn't answer, its name stays.
-void remember(const std::string& remote, const std::string& host, const std::optional<std::string>& name) {
+using Answers = std::vector<std::expected<HostAnswer, std::exception_ptr>>;  // of all nodes in their order
+
+// Mostly everything is as it was, and nothing is written.
+void remember(const Remote& remote, const Answers& answers) {
+  std::vector<HostAnswer> given;
+  for (std::size_t i = 0; i < answers.size(); ++i) {
+    const auto failure = answers[i] ? std::nullopt : std::optional(message_of(answers[i].error()));
+    set_reachable(remote.id, remote.nodes[i].hostname, failure);
+    if (answers[i]) given.push_back(*answers[i]);
+  }
   const auto known = remote_mapping_cache();
-  const HostInfo* info = known->lookup_host(remote, host);
-  if (!info || (info->reachable == name.has_value() && (!name || info->node_name == name))) return;
+  const auto before = known->remotes.find(remote.id);
+  if (before == known->remotes.end()) return;
+  RemoteMapping after = before->second;
+  after.learn(given);
+  if (after == before->second) return;
+  for (const std::string& host : after.astray)
+    if (!before->second.astray.contains(host))
+      logging::error("{} leads to another cluster than remote '{}' and is left out", host, remote.id);
   edit_remote_mapping_cache([&](RemoteMappingCache& cache) {
-    HostInfo* latest = cache.lookup_host(remote, host);
-    if (!latest) return;
-    latest->reachable = name.has_value();
-    if (name) cache.remotes.at(remote).set_node_name(host, name);
+    if (const auto latest = cache.remotes.find(remote.id); latest != cache.remotes.end()) latest->second.learn(given);
   });
 }
 
-Async<void> ask_hosts(Remote remote, std::string) {
-  for (const auto& node : remote.nodes) {
-    std::optional<std::string> name;
-    try {
-      name = co_await ask_for_name(remote, node.hostname);
-    } catch (const Error& error) {
-      logging::error("failed to query info for remote '{}' node '{}' - {}", remote.id, node.hostname, error.message());
-    }
-    try {
-      co_await async::blocking([id = remote.id, host = node.hostname, name] { remember(id, host, name); });
-    } catch (const Error& error) {
-      logging::error("error updating node name cache - {}", error.message());
-      co_return;
-    }
+// The clusters that are being asked, each with its configuration. Only the job's own loop uses this.
+std::set<std::string> asked;
+
+Async<void> ask_cluster(Remote remote, std::string configuration, async::Semaphore writing) {
+  std::vector<Async<HostAnswer>> questions;
+  for (const auto& node : remote.nodes) questions.push_back(ask_host(remote, node.hostname));
+  const Answers answers = co_await async::all(std::move(questions));
+  try {
+    const auto turn = co_await writing.acquire();
+    co_await async::blocking([=] {
+      const auto configured = zek_config::cached_remotes_config();
+      const Remote* latest = configured->find(remote.id);
+      if (latest && schema::write_json(*latest) == configuration) remember(remote, answers);
+    });
+  } catch (const std::exception&) {
+    logging::error("error updating node name cache - {}", message_of(std::current_exception()));
   }
+  asked.erase(configuration);
 }
-
-// Asks every host once, unless it is told to stop before.
-Async<void> ask_all(std::vector<Remote> clusters, async::Latch stop, async::Latch ended) {
-  co_await async::race(run_on_all_remotes(std::move(clusters), ask_hosts), stop.wait());
-  ended.set();
-}
-
-struct Round {
-  async::Latch stop, ended;
-};
-
-struct State {
-  std::optional<std::string> digest;  // of the configuration that the cache follows
-  std::optional<Round> round;         // the latest one
-};
 
 }  // namespace
 
+// A silent cluster is asked no further until it has answered, and nobody else waits for it. Everything stays on this
+// loop, where the connections of the last pass are.
 Async<void> update_node_mapping() {
-  static State state;
-  const auto [remotes, digest] = co_await async::blocking(zek_config::remotes_config);
-  if (state.digest != digest) {
-    if (state.round) state.round->stop.set();
-    state.round.reset();
+  const std::vector<Remote> clusters = co_await async::blocking([] {
+    const auto configured = zek_config::cached_remotes_config();
     try {
-      co_await async::blocking([remotes] { edit_remote_mapping_cache([&](auto& cache) { cache.follow(remotes); }); });
-      state.digest = digest;
+      RemoteMappingCache cache = *remote_mapping_cache();
+      cache.follow(*configured);
+      if (cache != *remote_mapping_cache())
+        edit_remote_mapping_cache([&](auto& latest) { latest.follow(*configured); });
     } catch (const Error& error) {
       logging::error("error updating remote node cache: {}", error.message());
     }
+    return zek_config::configured_remotes(RemoteType::vxq);
+  });
+  const async::Loop loop = co_await boost::asio::this_coro::executor;
+  const async::Semaphore writing(1);
+  for (const Remote& remote : clusters) {
+    const std::string configuration = schema::write_json(remote);
+    if (!asked.insert(configuration).second) continue;
+    async::spawn(loop, ask_cluster(remote, configuration, writing));
   }
-  if (state.round && !state.round->ended.is_set()) co_return;
-  std::vector<Remote> clusters;
-  for (const auto& [_, remote] : remotes)
-    if (remote.type == RemoteType::vxq) clusters.push_back(remote);
-  state.round.emplace();
-  async::spawn(ask_all(std::move(clusters), state.round->stop, state.round->ended));
 }
 
 }  // namespace server

@@ -13,7 +13,7 @@ using zek_config::NodeUrl, zek_config::Remote;
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
-constexpr auto kUnused = 30s;
+constexpr auto kUnused = 2min;  // longer than the node mapping waits between two questions
 
 client::NodeAddress address_of(const NodeUrl& node) {
   client::NodeAddress address{.host = node.hostname};
@@ -39,13 +39,8 @@ class MappedHosts : public client::Reachability {
     return hosts;
   }
 
-  void set_reachable(const std::string& host, bool reachable) override {
-    const auto cache = remote_mapping_cache();
-    const HostInfo* known = cache->lookup_host(remote_, host);
-    if (!known || known->reachable == reachable) return;
-    edit_remote_mapping_cache([&](RemoteMappingCache& latest) {
-      if (HostInfo* info = latest.lookup_host(remote_, host)) info->reachable = reachable;
-    });
+  void set_reachable(const std::string& host, const std::optional<std::string>& failure) override {
+    server::set_reachable(remote_, host, failure);
   }
 
  private:
@@ -55,18 +50,21 @@ class MappedHosts : public client::Reachability {
 // What a connection depends on.
 struct Configuration {
   explicit Configuration(const Remote& of)
-      : remote(schema::write_json(of)), secrets(config::FileVersion::of(zek_config::shadow_file.path)) {}
+      : remote(schema::write_json(of)),
+        secrets(config::FileVersion::of(zek_config::shadow_file.path)),
+        astray(remote_mapping_cache()->astray(of.id)) {}
   bool operator==(const Configuration&) const = default;
 
   std::string remote;
   config::FileVersion secrets;
+  std::set<std::string> astray;  // hosts that lead to another cluster
 };
 
 // The clients of one remote.
 struct Connection {
   Configuration configuration;
   std::vector<std::pair<std::string, std::shared_ptr<ApiClient>>> nodes;
-  std::shared_ptr<client::ApiRequester> whole;
+  std::shared_ptr<client::StreamRequester> whole;  // null where all nodes are astray
   Clock::time_point last_used = Clock::now();
 };
 std::mutex mutex;
@@ -81,8 +79,9 @@ std::shared_ptr<Connection> make_connection(const Remote& remote, Configuration 
     auto client = std::make_shared<ApiClient>(kind_of(remote), address_of(node), authentication, ApiClient::kTimeLimit,
                                               [id = remote.id] { return secrets_told_to(id); });
     connection->nodes.emplace_back(node.hostname, client);
-    nodes.push_back({node.hostname, std::move(client)});
+    if (!connection->configuration.astray.contains(node.hostname)) nodes.push_back({node.hostname, std::move(client)});
   }
+  if (nodes.empty()) return connection;
   connection->whole = std::make_shared<client::MultiClient>(std::move(nodes), std::make_shared<MappedHosts>(remote.id));
   return connection;
 }
@@ -121,7 +120,10 @@ const client::RemoteKind& kind_of(const Remote& remote) {
   return remote.type == zek_config::RemoteType::vxq ? client::kVxq : client::kDqz;
 }
 
-std::shared_ptr<client::ApiRequester> connect_to_remote(const Remote& remote) { return connect(remote)->whole; }
+std::shared_ptr<client::StreamRequester> connect_to_remote(const Remote& remote) {
+  if (auto whole = connect(remote)->whole) return whole;
+  throw Error("remote '{}' is another cluster than before; if that is right, remove it and add it again", remote.id);
+}
 
 std::shared_ptr<ApiClient> connect_to_endpoint(const Remote& remote, const std::optional<std::string>& endpoint) {
   const auto connection = connect(remote);
@@ -146,7 +148,6 @@ Async<std::shared_ptr<ApiClient>> login_remote(Remote remote) {
   co_return co_await client::log_in(kind_of(remote), std::move(node), remote.authid.to_string(), remote.token);
 }
 
-// A backup server is a single node.
 Remote configured_remote(std::string_view id, zek_config::RemoteType type) {
   const auto remotes = zek_config::cached_remotes_config();
   const Remote* found = remotes->find(id);
@@ -160,11 +161,14 @@ vxq::VxqClient connect_to_cluster(std::string_view id) {
 }
 
 vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint) {
-  return vxq::VxqClient(connect_to_endpoint(configured_remote(id, zek_config::RemoteType::vxq), endpoint));
+  if (!endpoint) return connect_to_cluster(id);
+  const Remote remote = configured_remote(id, zek_config::RemoteType::vxq);
+  if (remote_mapping_cache()->astray(remote.id).contains(*endpoint))
+    throw Error("{} leads to another cluster than remote '{}'", *endpoint, remote.id);
+  return vxq::VxqClient(connect_to_endpoint(remote, endpoint));
 }
 
 Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster) {
-  constexpr std::size_t kMostNodes = 1000;
   auto nodes = co_await cluster(vxq::list_nodes);
   if (nodes.size() > kMostNodes) throw Error("the cluster claims to have {} nodes", nodes.size());
   std::vector<std::string> names;
@@ -172,8 +176,8 @@ Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster) {
   co_return names;
 }
 
-std::shared_ptr<ApiClient> connect_to_backup_server(std::string_view id) {
-  return connect_to_endpoint(configured_remote(id, zek_config::RemoteType::dqz));
+std::shared_ptr<client::StreamRequester> connect_to_backup_server(std::string_view id) {
+  return connect_to_remote(configured_remote(id, zek_config::RemoteType::dqz));
 }
 
 }  // namespace server

@@ -10,11 +10,11 @@ namespace server {
 
 const client::RemoteKind& kind_of(const zek_config::Remote& remote);
 
-// The remote as a whole, whichever of its nodes answers. All callers share one client and its open connections for as
-// long as the configuration stays the same.
-std::shared_ptr<client::ApiRequester> connect_to_remote(const zek_config::Remote& remote);
+// The remote as a whole, whichever of its nodes answers; those that were found to lead to another cluster are left out.
+// All callers share one client and its open connections for as long as the configuration stays the same.
+std::shared_ptr<client::StreamRequester> connect_to_remote(const zek_config::Remote& remote);
 
-// One node: the first, or the one configured with exactly this address.
+// One node, wherever it leads: the first, or the one configured with exactly this address.
 std::shared_ptr<client::ApiClient> connect_to_endpoint(const zek_config::Remote& remote,
                                                        const std::optional<std::string>& endpoint = {});
 
@@ -28,15 +28,17 @@ Async<std::shared_ptr<client::ApiClient>> login_remote(zek_config::Remote remote
 // Throws unless a remote of this kind is configured with this id.
 zek_config::Remote configured_remote(std::string_view id, zek_config::RemoteType type);
 
-// The cluster with this id, or one node of it. Both throw unless it is a hypervisor cluster.
+// The cluster with this id, or the node of it with this address. Both throw unless it is a hypervisor cluster.
 vxq::VxqClient connect_to_cluster(std::string_view id);
 vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint);
 
-// The names of its nodes, as the cluster lists them. Callers ask all of them at once, so a list that is longer than any
-// cluster's is refused.
+// No cluster has more.
+inline constexpr std::size_t kMostNodes = 1000;
+
+// The names of its nodes, as the cluster lists them. Callers ask all of them at once, so a longer list is refused.
 Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster);
 
 // Throws unless this is a backup server.
-std::shared_ptr<client::ApiClient> connect_to_backup_server(std::string_view id);
+std::shared_ptr<client::StreamRequester> connect_to_backup_server(std::string_view id);
 
 }  // namespace server

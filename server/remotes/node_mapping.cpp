@@ -1,7 +1,5 @@
 #include "server/remotes/node_mapping.hpp"
 
-#include <set>
-
 #include "logging/log.hpp"
 #include "sys/blocking.hpp"
 #include "zek-config/config_version_cache.hpp"
@@ -13,8 +11,12 @@ namespace server {
 static constexpr Fields kHostInfo{field<&HostInfo::hostname>(), field<&HostInfo::node_name>().null_when_unset(),
                                   field<&HostInfo::reachable>()};
 constinit const RecordOf<HostInfo> HostInfo::record{kHostInfo};
-constinit const RecordOf<RemoteMapping> RemoteMapping::record{
-    members<&RemoteMapping::ty, &RemoteMapping::hosts, &RemoteMapping::node_to_host>};
+constinit const RecordOf<ClusterIdentity> ClusterIdentity::record{
+    members<&ClusterIdentity::name, &ClusterIdentity::nodes>};
+static constexpr Fields kMapping{members<&RemoteMapping::ty, &RemoteMapping::hosts, &RemoteMapping::node_to_host>,
+                                 field<&RemoteMapping::cluster>(),
+                                 field<&RemoteMapping::astray>().defaulted().unless_empty()};
+constinit const RecordOf<RemoteMapping> RemoteMapping::record{kMapping};
 constinit const RecordOf<RemoteMappingCache> RemoteMappingCache::record{members<&RemoteMappingCache::remotes>};
 
 namespace {
@@ -50,6 +52,12 @@ struct Known {
 };
 Known known;
 
+// In clusters by different names, nodes that are called alike are still not the same.
+std::size_t nodes_in_common(const ClusterIdentity& one, const ClusterIdentity& other) {
+  if (one.name && other.name && one.name != other.name) return 0;
+  return std::ranges::count_if(one.nodes, [&](const std::string& node) { return other.nodes.contains(node); });
+}
+
 }  // namespace
 
 const HostInfo* RemoteMappingCache::lookup_host(const std::string& remote, const std::string& host) const {
@@ -77,6 +85,32 @@ void RemoteMapping::set_node_name(const std::string& host, const std::optional<s
   info->second.node_name = name;
 }
 
+void RemoteMapping::learn(const std::vector<HostAnswer>& answers) {
+  std::size_t most = 0;
+  const std::optional<ClusterIdentity> before = cluster;
+  for (const HostAnswer& answer : answers) {
+    if (astray.contains(answer.host)) continue;  // until it agrees with the others
+    const std::size_t common = before ? nodes_in_common(answer.cluster, *before) : 1;
+    if (common > most) cluster = answer.cluster;
+    most = std::max(most, common);
+  }
+  for (const HostAnswer& answer : answers) {
+    if (!hosts.contains(answer.host)) continue;
+    if (cluster && answer.cluster.name == cluster->name && nodes_in_common(answer.cluster, *cluster) > 0) {
+      astray.erase(answer.host);
+      set_node_name(answer.host, answer.node_name);
+    } else {
+      astray.insert(answer.host);
+      set_node_name(answer.host, std::nullopt);
+    }
+  }
+}
+
+std::set<std::string> RemoteMappingCache::astray(const std::string& remote) const {
+  const auto mapping = remotes.find(remote);
+  return mapping == remotes.end() ? std::set<std::string>() : mapping->second.astray;
+}
+
 void RemoteMappingCache::follow(const zek_config::Remotes& configured) {
   std::erase_if(remotes, [&](const auto& remote) { return !configured.find(remote.first); });
   for (const auto& [id, remote] : configured) {
@@ -86,14 +120,12 @@ void RemoteMappingCache::follow(const zek_config::Remotes& configured) {
 
     std::set<std::string> hosts;
     for (const auto& node : remote.nodes) hosts.insert(node.hostname);
-    for (auto host = mapping.hosts.begin(); host != mapping.hosts.end();) {
-      const auto next = std::next(host);
-      if (!hosts.contains(host->first)) {
-        mapping.set_node_name(host->first, std::nullopt);
-        mapping.hosts.erase(host);
-      }
-      host = next;
-    }
+    const std::size_t removed =
+        std::erase_if(mapping.hosts, [&](const auto& host) { return !hosts.contains(host.first); });
+    std::erase_if(mapping.node_to_host, [&](const auto& node) { return !hosts.contains(node.second); });
+    std::erase_if(mapping.astray, [&](const std::string& host) { return !hosts.contains(host); });
+    // Who the remote is, is told by those of its hosts that stay; without any, it is learned anew.
+    if (removed > 0 && mapping.node_to_host.empty()) mapping = {.ty = remote.type};
     for (const auto& host : hosts) mapping.hosts.try_emplace(host, HostInfo{.hostname = host});
   }
 }
@@ -116,6 +148,19 @@ std::shared_ptr<const RemoteMappingCache> remote_mapping_cache() {
 void edit_remote_mapping_cache(const std::function<void(RemoteMappingCache&)>& change) {
   kFile.edit({}, change);
   if (const auto* versions = zek_config::open_config_version_cache()) versions->increase_remote_mapping_generation();
+}
+
+void set_reachable(const std::string& remote, const std::string& host, const std::optional<std::string>& failure) {
+  const auto cache = remote_mapping_cache();
+  const HostInfo* before = cache->lookup_host(remote, host);
+  if (!before || before->reachable == !failure) return;
+  edit_remote_mapping_cache([&](RemoteMappingCache& latest) {
+    if (HostInfo* info = latest.lookup_host(remote, host)) info->reachable = !failure;
+  });
+  if (failure)
+    logging::error("node {} of remote '{}' can't be reached: {}", host, remote, *failure);
+  else
+    logging::info("node {} of remote '{}' can be reached again", host, remote);
 }
 
 }  // namespace server

@@ -1,7 +1,6 @@
 // A terminal on a node of a remote. The remote runs it as the identity that it knows the console by; who may open it is
 // decided here.
 #include "auth-api/request_auth.hpp"
-#include "client/client_error.hpp"
 #include "dqz-client/node.hpp"
 #include "http/websocket.hpp"
 #include "logging/log.hpp"
@@ -81,19 +80,6 @@ Async<Started> start_on(Remote remote, std::string node) {
   co_return Started{std::move(ticket), std::move(path)};
 }
 
-// Each node of a remote leads to all others, so one that doesn't answer is no hindrance.
-Async<std::shared_ptr<http::Stream>> open_websocket(Remote remote, std::string path) {
-  std::exception_ptr failure;
-  for (const auto& node : remote.nodes) {
-    try {
-      co_return co_await server::connect_to_endpoint(remote, node.hostname)->open_websocket(path);
-    } catch (const client::ClientError&) {
-      failure = std::current_exception();
-    }
-  }
-  std::rethrow_exception(failure);
-}
-
 Async<std::shared_ptr<http::Stream>> open_remote_terminal(AtNode at) {
   const auto remotes = zek_config::cached_remotes_config();
   const Remote* found = remotes->find(at.remote);
@@ -101,7 +87,7 @@ Async<std::shared_ptr<http::Stream>> open_remote_terminal(AtNode at) {
   const Remote remote = *found;
   if (!remote.authid.is_token()) throw Error("shell not supported with ticket-based authentication");
   const Started started = co_await start_on(remote, at.node);
-  auto terminal = co_await open_websocket(remote, started.path);
+  auto terminal = co_await server::connect_to_remote(remote)->open_websocket(started.path);
   co_await terminal->write(fmt::format("{}:{}\n", remote.authid.to_string(), started.ticket));
   co_return terminal;
 }

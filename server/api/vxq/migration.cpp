@@ -124,20 +124,23 @@ void check_rights(const RpcEnvironment& env, const auto& guest) {
   if (guest.remove == true) users->check_privs(caller, from, access_control::kResourceDelete);
 }
 
-// The node with this address, or the first that isn't known to be out of reach.
-const NodeUrl& choose_node(const Remote& target, const std::optional<std::string>& endpoint) {
+// The node with this address, or the first that isn't known to be out of reach. None that leads to another cluster.
+NodeUrl choose_node(const Remote& target, const std::optional<std::string>& endpoint) {
+  const auto known = server::remote_mapping_cache();
+  std::vector<NodeUrl> nodes(target.nodes.begin(), target.nodes.end());
+  std::erase_if(nodes,
+                [astray = known->astray(target.id)](const auto& node) { return astray.contains(node.hostname); });
   if (endpoint) {
-    for (const NodeUrl& node : target.nodes)
+    for (const NodeUrl& node : nodes)
       if (node.hostname == *endpoint) return node;
     throw Error("{} not configured for target cluster", *endpoint);
   }
-  if (target.nodes.empty()) throw Error("no nodes configured for target cluster");
-  const auto known = server::remote_mapping_cache();
-  for (const NodeUrl& node : target.nodes) {
+  if (nodes.empty()) throw Error("no nodes configured for target cluster");
+  for (const NodeUrl& node : nodes) {
     const server::HostInfo* host = known->lookup_host(target.id, node.hostname);
     if (!host || host->reachable) return node;
   }
-  return target.nodes.front();
+  return nodes.front();
 }
 
 // How the source reaches the target, and with which token.
