@@ -39,7 +39,7 @@ def test_remotes_are_managed_from_a_shell(client, simulation):
     about = f"Quorvex VXQ node east:\n    auth id: {given['authid']}\n    token: \n"
     assert admin("rem", "l") == f"{about}    nodes:\n        {first}\n        {second}\n"
     assert refusal("remote", "update", "east", "--web-url", "ftp:x") == (
-        "Error: parameter verification failed - 'web-url': must begin with https:// or http://\n")
+        "Error: parameter verification failed - 'web-url': must be a whole address with https:// or http://\n")
     assert admin("remote", "update", "east", "--nodes", first) == ""
     assert admin("remote", "list") == f"{about}    node: {first}\n"
     assert json.loads(admin("remote", "list", "--output-format", "json")) == client.get("remotes/remote")

@@ -4,8 +4,8 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
-from tests.console import CACHE, CONFIG, LOGS, RUN
-from tests.simulated import hang, reply
+from tests.console import CACHE, CONFIG, LOGS, RUN, wait_for
+from tests.simulated import hang, reply, slow
 
 
 def refusal(client, method: str, path: str, body=None, **query) -> str:
@@ -51,7 +51,8 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     assert call("GET", f"{entry}/config")["data"] == stored | {
         "web-url": changes["web-url"], "nodes": given["nodes"][:1]}
     assert call("GET", f"{entry}/version")["success"]  # the secret is still there
-    assert "web-url" in call("PUT", entry, {"web-url": "javascript:alert(1)"})["errors"]
+    for url in "javascript:alert(1)", "https://", "http://x:99999":
+        assert "web-url" in call("PUT", entry, {"web-url": url})["errors"]
     assert call("PUT", entry, {"delete": ["web-url"]})["success"]
 
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
@@ -91,6 +92,41 @@ def test_changes_at_the_same_time_all_last(console, simulation):
 
     with ThreadPoolExecutor() as pool:
         assert list(pool.map(add_and_change, clusters)) == [cluster.version for cluster in clusters]
+
+
+def test_another_remote_under_an_old_name_starts_anew(client, console, simulation):
+    old, new = simulation.cluster("reused", guests=3), simulation.cluster("reused", guests=1)
+
+    def seen():
+        resources = client.get("resources/list", search="remote:reused", **{"max-age": 600})
+        updates = client.get("remotes/updates/summary")["remotes"]["reused"]["status"]
+        return len(resources[0].get("resources", [])), updates
+
+    def learn():
+        client.get("resources/list", **{"max-age": 0})
+        console.run_job("remote-updates")
+
+    client.post("remotes/remote", **old.registration())
+    learn()
+    full = seen()
+    assert full[0] > 3 and full[1] == "success"
+
+    old.faults["* GET cluster/resources"] = slow(1)  # still under way when the name has gone over
+    with ThreadPoolExecutor() as pool:
+        late = pool.submit(console.client().get, "resources/list", **{"max-age": 0})
+        wait_for(lambda: len(old.requested("* GET cluster/resources")) > 1)
+        client.delete("remotes/remote/reused")
+        new.faults["*"] = reply(b"{}", 500)
+        client.post("remotes/remote", **new.registration())
+        late.result()
+    assert seen() == (0, "unknown")
+
+    new.faults.clear()
+    learn()
+    assert seen() == (full[0] - 2, "success")
+    old.faults = {"*": reply(b"{}", 500)}
+    client.put("remotes/remote/reused", nodes=old.registration()["nodes"])
+    assert seen() == (0, "unknown")
 
 
 def test_unknown_remotes(client):

@@ -30,6 +30,18 @@ std::vector<Remote> configured_remotes(std::optional<RemoteType> type) {
   return remotes;
 }
 
+bool is_same_remote(const Remote& one, const Remote& other) {
+  const auto stays = [&](const NodeUrl& node) {
+    return std::ranges::any_of(other.nodes, [&](const NodeUrl& same) { return same.hostname == node.hostname; });
+  };
+  return one.type == other.type && one.id == other.id && std::ranges::any_of(one.nodes, stays);
+}
+
+bool is_still_configured(const Remote& remote) {
+  const Remote* latest = cached_remotes_config()->find(remote.id);
+  return latest && is_same_remote(remote, *latest);
+}
+
 std::string remote_token(const Remote& remote, const ShadowFile& shadow) {
   if (remote.token != kInShadow) return remote.token;
   static config::CachedFile<RemoteShadows> cache;

@@ -83,6 +83,10 @@ std::shared_ptr<const Remotes> cached_remotes_config();
 // In the order of their file; with a type, only those of that type.
 std::vector<Remote> configured_remotes(std::optional<RemoteType> type = {});
 
+// Whether both are the same cluster or server: one of its nodes has stayed. Another one may have the old one's name.
+bool is_same_remote(const Remote& one, const Remote& other);
+bool is_still_configured(const Remote& remote);
+
 std::string remote_token(const Remote& remote, const ShadowFile& shadow = shadow_file);
 
 // Changes the remotes while nobody else does. Hold the lock from before the first read until after the save.

@@ -82,7 +82,7 @@ Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Lo
 }
 
 Async<Locations> get_remote_location_info(Remote remote, std::int64_t max_age, async::Semaphore places) {
-  return cached_or_fetched<Locations>(remote_cache(remote.id), kKey, kKey, max_age,
+  return cached_or_fetched<Locations>(remote_cache(remote), kKey, kKey, max_age,
                                       fetch_or_recall(remote, std::move(places)));
 }
 

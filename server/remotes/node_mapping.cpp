@@ -150,6 +150,11 @@ void edit_remote_mapping_cache(const std::function<void(RemoteMappingCache&)>& c
   if (const auto* versions = zek_config::open_config_version_cache()) versions->increase_remote_mapping_generation();
 }
 
+void forget_node_mapping(const std::string& remote) {
+  if (remote_mapping_cache()->remotes.contains(remote))
+    edit_remote_mapping_cache([&](RemoteMappingCache& cache) { cache.remotes.erase(remote); });
+}
+
 void set_reachable(const std::string& remote, const std::string& host, const std::optional<std::string>& failure) {
   const auto cache = remote_mapping_cache();
   const HostInfo* before = cache->lookup_host(remote, host);

@@ -73,6 +73,8 @@ std::shared_ptr<const RemoteMappingCache> remote_mapping_cache();
 // Changes it while nobody else does. This blocks.
 void edit_remote_mapping_cache(const std::function<void(RemoteMappingCache&)>& change);
 
+void forget_node_mapping(const std::string& remote);  // this blocks
+
 // For whoever has just tried to reach a host of a cluster; `failure` says why it was in vain. Where that is news, it is
 // remembered and logged. This blocks.
 void set_reachable(const std::string& remote, const std::string& host, const std::optional<std::string>& failure);

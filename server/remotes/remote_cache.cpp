@@ -13,6 +13,17 @@ NamespacedCache::NamespacedCache(std::string name, fs::path directory)
   if (!schema::identifier_pattern.matches(name_)) throw Error("invalid namespace: '{}'", name_);
 }
 
+NamespacedCache NamespacedCache::while_wanted(std::function<bool()> is_wanted) const {
+  NamespacedCache cache = *this;
+  cache.is_wanted_ = std::move(is_wanted);
+  return cache;
+}
+
+void NamespacedCache::clear() const {
+  const auto guard = lock(sys::LockKind::kExclusive);
+  fs::remove_all(directory_ / name_);
+}
+
 sys::FileLockGuard NamespacedCache::lock(sys::LockKind kind) const {
   try {
     return sys::open_file_locked(directory_ / fmt::format(".{}.lock", name_), std::chrono::seconds(10), kind,
@@ -38,6 +49,7 @@ std::optional<std::string> NamespacedCache::read_text(std::string_view key) cons
 
 void NamespacedCache::write(std::string_view key, std::string_view value, std::int64_t timestamp) const {
   const fs::path path = path_of(key);
+  if (is_wanted_ && !is_wanted_()) return;
   sys::CreateOptions for_file = sys::get_api_create_options(), for_directory = for_file;
   for_directory.mode = 0750;
   try {

@@ -8,6 +8,7 @@
 #include "schema/record.hpp"
 #include "sys/lock.hpp"
 #include "sys/time.hpp"
+#include "zek-config/remotes.hpp"
 
 namespace server {
 
@@ -23,6 +24,9 @@ struct CacheEntry {
 class NamespacedCache {
  public:
   explicit NamespacedCache(std::string name, std::filesystem::path directory = "/run/quorvex-fleet-console/api-cache");
+
+  // The same, but nothing is stored any more once `is_wanted` says no.
+  NamespacedCache while_wanted(std::function<bool()> is_wanted) const;
 
   // Nothing where there is no entry, or none younger than `max_age` seconds.
   template <class T>
@@ -71,6 +75,9 @@ class NamespacedCache {
     return value;
   }
 
+  // Forgets all entries.
+  void clear() const;
+
  private:
   struct BadEntry : Error {
     using Error::Error;
@@ -108,10 +115,17 @@ class NamespacedCache {
 
   std::string name_;
   std::filesystem::path directory_;
+  std::function<bool()> is_wanted_;
 };
 
 inline NamespacedCache global_cache() { return NamespacedCache("global"); }
+
+// What was fetched from a remote. Another one may get its name while a fetch is under way, so whoever stores something
+// says from whom he has it.
 inline NamespacedCache remote_cache(std::string_view id) { return NamespacedCache(fmt::format("remote-{}", id)); }
+inline NamespacedCache remote_cache(const zek_config::Remote& remote) {
+  return remote_cache(remote.id).while_wanted([remote] { return zek_config::is_still_configured(remote); });
+}
 
 namespace detail {
 

@@ -52,6 +52,20 @@ TEST_F(ApiCache, EntriesAgeAndAreReplacedByNewerOnes) {
   EXPECT_TRUE(cache.get<Names>("names")->value.contains("good"));
 }
 
+TEST_F(ApiCache, WhoIsForgottenComesBackWithNothing) {
+  bool is_wanted = true;
+  const NamespacedCache of_remote = cache.while_wanted([&] { return is_wanted; });
+  const auto fetch = [&]() -> Async<Names> {
+    cache.clear();
+    is_wanted = false;
+    co_return Names{{"late", ""}};
+  };
+  of_remote.set("names", Names{{"a", ""}}, 1000);
+  EXPECT_TRUE(cache.get<Names>("names"));
+  EXPECT_EQ(async::run(server::cached_or_fetched(of_remote, "names", "names", 0, fetch())).size(), 1u);
+  EXPECT_FALSE(cache.get<Names>("names"));
+}
+
 TEST_F(ApiCache, NamesCannotLeaveTheDirectory) {
   for (const char* name : {"", ".a", "-a", "a/b", "..", "\u00e4"}) {
     EXPECT_THROW(NamespacedCache(name, directory), Error) << name;

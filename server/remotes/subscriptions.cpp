@@ -72,7 +72,7 @@ Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known, async::Se
 }  // namespace
 
 Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max_age, async::Semaphore places) {
-  const NamespacedCache cache = remote_cache(remote.id);
+  const NamespacedCache cache = remote_cache(remote);
   const auto known =
       co_await async::blocking([=] { return cache.get_if_readable<CachedSubscriptionState>(kKey, kKey, max_age); });
   const auto has_answered = [](const auto& node) { return node.second.has_value(); };

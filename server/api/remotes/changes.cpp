@@ -1,14 +1,18 @@
 #include "server/api/remotes/changes.hpp"
 
 #include "dqz-client/access.hpp"
+#include "http/url.hpp"
 #include "logging/log.hpp"
 #include "server/metric_collection/collection.hpp"
 #include "server/remotes/ceph/sweep.hpp"
 #include "server/remotes/connections.hpp"
+#include "server/remotes/node_mapping.hpp"
+#include "server/remotes/remote_cache.hpp"
+#include "server/remotes/tasks/refresh.hpp"
+#include "server/remotes/updates/summary.hpp"
 #include "sys/host.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"
-#include "text/utf8.hpp"
 #include "vxq-client/cluster.hpp"
 
 namespace api {
@@ -29,9 +33,36 @@ void change_remotes(const std::function<void(Remotes&)>& change, const std::opti
 
 // Browsers open it, and may run what stands behind other schemes.
 void check_web_url(const std::optional<std::string>& url) {
-  const std::string lower = text::to_lower(url.value_or("https://"));
-  if (lower.starts_with("https://") || lower.starts_with("http://")) return;
-  throw schema::ParameterError("web-url", "must begin with https:// or http://");
+  if (!url) return;
+  try {
+    const std::string scheme = http::parse_url(*url).scheme;
+    if (scheme == "https" || scheme == "http") return;
+  } catch (const Error&) {
+  }
+  throw schema::ParameterError("web-url", "must be a whole address with https:// or http://");
+}
+
+// What is kept under the name of a remote, for as long as that is the same cluster or server. Its metrics and finished
+// tasks are no part of it: they stay, as it may come back.
+constexpr struct {
+  std::string_view name;
+  void (*forget)(const std::string& remote);
+} kMemories[] = {
+    {"ceph registry", server::ceph::remove_remote_from_ceph_registry},
+    {"node mapping", server::forget_node_mapping},
+    {"update summary", server::remote_updates::forget_update_summary},
+    {"running tasks", server::remote_tasks::forget_running_tasks},
+    {"cached answers", [](const std::string& remote) { server::remote_cache(remote).clear(); }},
+};
+
+void forget_remote(const std::string& id) {
+  for (const auto& [name, forget] : kMemories) {
+    try {
+      forget(id);
+    } catch (const std::exception& error) {
+      logging::error("failed to clean up {} after removing remote {}: {}", name, id, error.what());
+    }
+  }
 }
 
 void check_is_new(const Remotes& remotes, const std::string& id) {
@@ -105,6 +136,7 @@ Async<void> add_remote(AddRemote parameters, router::RpcEnvironment) {
   co_await async::blocking([remote = std::move(remote)] {
     change_remotes([&](Remotes& remotes) {
       check_is_new(remotes, remote.id);
+      forget_remote(remote.id);  // one that was removed in the file itself
       remotes.insert(remote.id, remote);
     });
   });
@@ -113,14 +145,18 @@ Async<void> add_remote(AddRemote parameters, router::RpcEnvironment) {
 }
 
 void update_remote(UpdateRemote parameters, router::RpcEnvironment) {
+  bool is_same = true;
   change_remotes(
       [&](Remotes& remotes) {
         Remote* remote = remotes.find(parameters.id);
         if (!remote) throw Error::http(404, "no such remote {}", parameters.id);
+        const Remote before = *remote;
         parameters.changes.apply(*remote);
+        is_same = is_same_remote(before, *remote);
         if (parameters.changes.gives("web-url")) check_web_url(remote->web_url);
       },
       parameters.digest);
+  if (!is_same) forget_remote(parameters.id);
 }
 
 Async<void> remove_remote(RemoveRemote parameters, router::RpcEnvironment) {
@@ -134,11 +170,7 @@ Async<void> remove_remote(RemoveRemote parameters, router::RpcEnvironment) {
     change_remotes([&](Remotes& remotes) {
       if (!remotes.remove(id)) throw Error::http(404, "no such entry {}", id);
     });
-    try {
-      server::ceph::remove_remote_from_ceph_registry(id);
-    } catch (const Error& error) {
-      logging::error("failed to clean up ceph registry after removing remote {}: {}", id, error.message());
-    }
+    forget_remote(id);
   });
 }
 

@@ -111,8 +111,7 @@ class Fetches {
         all.under_way_.erase(key);
       }
     } end{*this, key};
-    co_return (co_await cached_or_fetched(remote_cache(remote.id), kCacheKey, "", 0, fetch_for_cache(remote)))
-        .resources;
+    co_return (co_await cached_or_fetched(remote_cache(remote), kCacheKey, "", 0, fetch_for_cache(remote))).resources;
   }
 
   Questions questions_;

@@ -207,6 +207,13 @@ Async<void> refresh_task_cache(std::vector<Remote> remotes) {
     if (!result) std::rethrow_exception(result.error());
 }
 
+void forget_running_tasks(const std::string& remote) {
+  std::set<RemoteUpid> tasks = active_tasks();
+  tasks.merge(read_task_cache_state().tracked_tasks);
+  std::erase_if(tasks, [&](const RemoteUpid& task) { return task.remote != remote; });
+  if (!tasks.empty()) add_tasks_to_cache(WritableTaskCache(), {}, std::move(tasks));
+}
+
 Async<void> follow_remote_tasks() {
   static RefreshTimers timers;
   co_await keep_archives(timers);

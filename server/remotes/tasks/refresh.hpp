@@ -13,6 +13,9 @@ Async<void> track_remote_task(zek::RemoteUpid task);
 // Fetches the ended tasks of these remotes. Those that fail are logged.
 Async<void> refresh_task_cache(std::vector<zek_config::Remote> remotes);
 
+// The console no longer follows the tasks of this remote, nor lists them as running. This blocks.
+void forget_running_tasks(const std::string& remote);
+
 // One pass of the background job.
 Async<void> follow_remote_tasks();
 

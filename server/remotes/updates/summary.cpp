@@ -61,11 +61,13 @@ UpdateSummary read_cached_update_summary(const std::vector<Remote>& remotes) {
 }
 
 Async<void> refresh_remote_updates(std::vector<Remote> remotes) {
-  auto fetched = co_await run_on_all_nodes(std::move(remotes), summarize_node);
-  co_await async::blocking([fetched = std::move(fetched)]() mutable {
-    const auto configured = zek_config::cached_remotes_config();
+  auto fetched = co_await run_on_all_nodes(remotes, summarize_node);
+  co_await async::blocking([remotes = std::move(remotes), fetched = std::move(fetched)]() mutable {
     global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& summary) {
-      for (auto& [id, remote] : fetched) summary.remotes[id] = summarize_remote(id, std::move(remote));
+      for (const Remote& remote : remotes)
+        if (is_still_configured(remote))
+          summary.remotes[remote.id] = summarize_remote(remote.id, std::move(fetched.at(remote.id)));
+      const auto configured = zek_config::cached_remotes_config();
       std::erase_if(summary.remotes, [&](const auto& remote) { return !configured->find(remote.first); });
     });
     remove_obsolete_update_cache_file();
@@ -81,6 +83,7 @@ Async<void> update_cached_node_summary(Remote remote, std::string node, NodeUpda
   try {
     co_await async::blocking([=] {
       global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& all) {
+        if (!is_still_configured(remote)) return;
         const RemoteUpdateSummary empty{.remote_type = remote.type, .status = zek::UpdateSummaryStatus::success};
         all.remotes.try_emplace(remote.id, empty).first->second.nodes[node] = summary;
       });
@@ -88,6 +91,10 @@ Async<void> update_cached_node_summary(Remote remote, std::string node, NodeUpda
   } catch (const Error& error) {
     logging::error("could not update 'remote-updates' API cache entry: {}", error.message());
   }
+}
+
+void forget_update_summary(const std::string& remote) {
+  global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& summary) { summary.remotes.erase(remote); });
 }
 
 }  // namespace server::remote_updates

@@ -18,4 +18,6 @@ Async<void> refresh_all_remote_updates();
 // Remembers what one node has just told. A failure is only logged.
 Async<void> update_cached_node_summary(zek_config::Remote remote, std::string node, zek::NodeUpdateSummary summary);
 
+void forget_update_summary(const std::string& remote);  // this blocks
+
 }  // namespace server::remote_updates
