@@ -108,9 +108,19 @@ def test_faults_of_one_remote_change_only_its_own_cluster(console, client, fleet
 
     fleet["east2"].nodes[0].serve()
     fleet["west1"].faults.clear()
-    fleet["north2"].ceph = Ceph(NORTH, nodes("north"))
+    fleet["north1"].ceph = Ceph(NORTH, nodes("north"))
     console.run_job("ceph-detection")
     assert REGISTRY.read_text() == before
+
+
+def test_who_claims_the_cluster_of_another_gets_nothing(console, client, fleet):
+    before, plain = REGISTRY.read_text(), fleet["plain"]
+    plain.ceph = Ceph(EAST, ["liar"])
+    plain.ceph.checks["LIE"] = "all is lost"
+    console.run_job("ceph-detection")
+    assert REGISTRY.read_text() == before
+    assert client.get(f"ceph/clusters/{EAST}/status", **{"max-age": 600})["health"]["checks"] == {}
+    plain.ceph = None
 
 
 def test_a_removed_remote_takes_only_its_own_way_along(console, client, fleet):

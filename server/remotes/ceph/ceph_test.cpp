@@ -28,9 +28,11 @@ TEST(Ceph, RemotesAddOnlySoManyMembers) {
   std::vector<std::string> invented;
   for (int i = 0; i < 1000; ++i) invented.push_back(fmt::format("n{}", i));
   CephClustersConfig known;
-  for (const char* cluster : {"fsid-aaaa", "fsid-bbbb"})
-    merge_detected_ceph_clusters(known, {{"r1", found, cluster, invented}, {"r2", found, cluster, {"x"}}});
-  EXPECT_EQ(known.members.size(), 102);
+  for (const char* cluster : {"fsid-aaaa", "fsid-bbbb"}) {
+    std::vector<CephProbe> probes{{"r1", found, cluster, invented}, {"r2", found, cluster, {"x"}}};
+    merge_detected_ceph_clusters(known, probes, [](const std::string&) { return true; });
+  }
+  EXPECT_EQ(known.members.size(), 101);  // the first cluster is r1's alone
 }
 
 TEST(Ceph, ClustersFollowWhatRemotesReport) {
@@ -38,40 +40,48 @@ TEST(Ceph, ClustersFollowWhatRemotesReport) {
   struct Pass {
     std::string_view what;
     std::vector<CephProbe> probes;
-    std::string_view known;
+    std::string_view known, removed = {};
   } passes[] = {
       {"nothing yet", {{"r0", no_ceph}, {"r9", failed}}, ""},
-      {"the first remote that reports a node stands for it",
-       {{"r1", found, a, {"x", "y"}}, {"r2", found, a, {"x", "y", "z"}}, {"r3", found, b, {}}},
-       "fsid-aaaa detected x@r1 y@r1 z@r2; fsid-bbbb detected"},
-      {"another one never takes its place",
-       {{"r2", found, a, {"x"}}, {"r3", found, b, {"x"}}},
-       "fsid-aaaa detected x@r1 y@r1 z@r2; fsid-bbbb detected x@r3"},
-      {"one remote that failed is enough",
-       {{"r1", no_ceph}, {"r2", failed}, {"r3", found, b, {"x"}}},
-       "fsid-aaaa unreachable x@r1 y@r1 z@r2; fsid-bbbb detected x@r3"},
-      {"all of them know nothing of it",
-       {{"r1", no_ceph}, {"r2", no_ceph}, {"r3", found, "fsid-cccc", {}}},
-       "fsid-aaaa gone since 4 x@r1 y@r1 z@r2; fsid-bbbb gone since 4 x@r3; fsid-cccc detected"},
+      {"the first remote that reports a cluster has it",
+       {{"r1", found, a, {"x", "y"}}, {"r2", found, a, {"x", "y", "w"}}, {"r3", found, b, {}}},
+       "fsid-aaaa detected x@r1 y@r1; fsid-bbbb detected"},
+      {"another one can't even say that it is still there",
+       {{"r1", no_ceph}, {"r2", found, a, {"x", "w"}}, {"r3", found, b, {"x"}}},
+       "fsid-aaaa gone since 2 x@r1 y@r1; fsid-bbbb detected x@r3"},
+      {"its nodes come and stay",
+       {{"r1", found, a, {"z"}}, {"r3", found, b, {"x"}}},
+       "fsid-aaaa detected x@r1 y@r1 z@r1; fsid-bbbb detected x@r3"},
+      {"its remote fails",
+       {{"r1", failed}, {"r2", no_ceph}, {"r3", found, b, {"x"}}},
+       "fsid-aaaa unreachable x@r1 y@r1 z@r1; fsid-bbbb detected x@r3"},
+      {"its remote knows nothing of it",
+       {{"r1", no_ceph}, {"r3", found, "fsid-cccc", {}}},
+       "fsid-aaaa gone since 5 x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected"},
       {"the first time counts; nobody was asked about the second",
-       {{"r1", failed}, {"r2", no_ceph}},
-       "fsid-aaaa unreachable since 4 x@r1 y@r1 z@r2; fsid-bbbb gone since 4 x@r3; fsid-cccc detected"},
+       {{"r1", failed}},
+       "fsid-aaaa unreachable since 5 x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected"},
       {"ids that belong to others, or can't be ids",
-       {{"r8", found, "fsid", {"bbbb"}}, {"r8", found, "fsid-aaaa-x", {"n"}}, {"r2", found, a, {"no name", "../x"}}},
-       "fsid detected; fsid-aaaa detected x@r1 y@r1 z@r2; fsid-bbbb gone since 4 x@r3; fsid-cccc detected"},
+       {{"r8", found, "fsid", {"bbbb"}}, {"r8", found, "fsid-aaaa-x", {"n"}}, {"r1", found, a, {"no name", "../x"}}},
+       "fsid detected; fsid-aaaa detected x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected"},
+      {"a remote that is gone leaves its cluster to others",
+       {{"r2", found, a, {"w", "x"}}},
+       "fsid detected; fsid-aaaa detected w@r2 x@r2 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected",
+       "r1"},
   };
   CephClustersConfig known;
   std::int64_t now = 0;
-  for (const Pass& pass : passes) {
-    merge_detected_ceph_clusters(known, pass.probes);
+  for (Pass& pass : passes) {
+    merge_detected_ceph_clusters(known, pass.probes, [&](const std::string& remote) { return remote != pass.removed; });
     sweep_ceph_clusters(known, pass.probes, now++);
     EXPECT_EQ(show(known), pass.known) << pass.what;
   }
 
   known.clusters[a].forgotten = 7;
   const CephClustersConfig before = known;
-  merge_detected_ceph_clusters(known, {{"r5", found, a, {"new"}}});
-  sweep_ceph_clusters(known, {{"r1", no_ceph}}, now);
+  std::vector<CephProbe> probes{{"r2", found, a, {"new"}}};
+  merge_detected_ceph_clusters(known, probes, [](const std::string&) { return true; });
+  sweep_ceph_clusters(known, {{"r2", no_ceph}}, now);
   EXPECT_EQ(known, before);
 }
 

@@ -25,15 +25,14 @@ bool is_refusal(const std::exception_ptr& error) {
 // What a remote says becomes ids of sections and names of files, so it must look like what it should be.
 Async<CephProbe> probe(Remote remote) {
   CephProbe probe{.remote = remote.id};
-  JsonValue status;
   try {
     const vxq::VxqClient cluster(connect_to_remote(remote));
-    status = co_await cluster(vxq::get_ceph_cluster_status);
+    probe.status = co_await cluster(vxq::get_ceph_cluster_status);
   } catch (const std::exception&) {
     if (is_refusal(std::current_exception())) probe.outcome = CephProbe::no_ceph;
     co_return probe;
   }
-  const auto fsid = json::View(status)["fsid"].text();
+  const auto fsid = json::View(probe.status)["fsid"].text();
   if (!fsid) {
     probe.outcome = CephProbe::no_ceph;
     co_return probe;
@@ -42,12 +41,7 @@ Async<CephProbe> probe(Remote remote) {
     logging::warn("remote {} reports a ceph cluster with an invalid id", remote.id);
     co_return probe;
   }
-  try {
-    co_await async::blocking([id = *fsid, status] { cache_ceph_status(id, status); });
-  } catch (const Error& error) {
-    logging::warn("failed to cache ceph status for {}: {}", *fsid, error.message());
-  }
-  for (const JsonValue& name : json::View(status)["quorum_names"].elements())
+  for (const JsonValue& name : json::View(probe.status)["quorum_names"].elements())
     if (name.is_string()) probe.quorum_nodes.push_back(name);
   probe.outcome = CephProbe::found;
   probe.fsid = *fsid;
@@ -62,16 +56,24 @@ Async<std::vector<CephProbe>> probe_remotes(std::vector<Remote> remotes) {
   co_return probes;
 }
 
-// A remote may have been removed while it was asked.
-void drop_removed(std::vector<CephProbe>& probes) {
-  const auto configured = zek_config::cached_remotes_config();
-  std::erase_if(probes, [&](const CephProbe& probe) { return !configured->find(probe.remote); });
+// Whether another remote that is configured leads to this cluster, and the one that was asked doesn't.
+bool belongs_to_another(const CephClustersConfig& known, const CephProbe& probe, const auto& is_configured) {
+  bool has_other = false;
+  for (const auto& [_, member] : known.members) {
+    if (member.cluster != probe.fsid || !member.has_remote()) continue;
+    if (member.remote == probe.remote) return false;
+    has_other = has_other || is_configured(*member.remote);
+  }
+  return has_other;
 }
 
-// One section of the file may have the id: no remote can take away what another one told.
-void add_member(CephClustersConfig& known, const CephProbe& probe, const std::string& node) {
+// One section of the file may have the id: no remote can take away what another one told, unless that is gone.
+void add_member(CephClustersConfig& known, const CephProbe& probe, const std::string& node, const auto& is_configured) {
   const std::string id = fmt::format("{}-{}", probe.fsid, node);
-  if (known.members.contains(id)) return;
+  if (const auto member = known.members.find(id); member != known.members.end()) {
+    if (member->second.has_remote() && !is_configured(*member->second.remote)) member->second.remote = probe.remote;
+    return;
+  }
   if (!schema::fits(CephMember::kId, id) || known.clusters.contains(id))
     return logging::warn("remote {} reports a member of ceph cluster {} with an invalid name", probe.remote,
                          probe.fsid);
@@ -86,11 +88,38 @@ std::size_t room_for_members(const CephClustersConfig& known, const std::string&
   return static_cast<std::size_t>(std::max<std::ptrdiff_t>(0, kMost - std::ranges::count_if(known.members, is_own)));
 }
 
+// Takes in what these remotes have said. One of them may have been removed meanwhile.
+void learn(const std::vector<Remote>& remotes, std::vector<CephProbe> probes, bool all_were_asked) {
+  std::erase_if(probes, [&](const CephProbe& probe) {
+    return !is_still_configured(*std::ranges::find(remotes, probe.remote, &Remote::id));
+  });
+  const auto configured = zek_config::cached_remotes_config();
+  zek_config::edit_ceph_clusters([&](CephClustersConfig& known) {
+    merge_detected_ceph_clusters(known, probes, [&](const std::string& id) { return configured->find(id) != nullptr; });
+    if (all_were_asked) sweep_ceph_clusters(known, probes, sys::epoch_i64());
+  });
+  for (const CephProbe& probe : probes) {
+    if (probe.outcome != CephProbe::found) continue;
+    try {
+      cache_ceph_status(probe.fsid, probe.status);
+    } catch (const Error& error) {
+      logging::warn("failed to cache ceph status for {}: {}", probe.fsid, error.message());
+    }
+  }
+}
+
 }  // namespace
 
-void merge_detected_ceph_clusters(CephClustersConfig& known, const std::vector<CephProbe>& probes) {
-  for (const CephProbe& probe : probes) {
-    if (probe.outcome != CephProbe::found || known.members.contains(probe.fsid)) continue;
+void merge_detected_ceph_clusters(CephClustersConfig& known, std::vector<CephProbe>& probes,
+                                  const std::function<bool(const std::string& remote)>& is_configured) {
+  for (CephProbe& probe : probes) {
+    if (probe.outcome != CephProbe::found) continue;
+    if (belongs_to_another(known, probe, is_configured)) {
+      logging::debug("remote {} reports ceph cluster {}, which belongs to another one", probe.remote, probe.fsid);
+      probe.outcome = CephProbe::no_ceph;
+      continue;
+    }
+    if (known.members.contains(probe.fsid)) continue;
     CephCluster& cluster = known.clusters.try_emplace(probe.fsid, CephCluster{.id = probe.fsid}).first->second;
     if (cluster.forgotten) continue;
     cluster.state = CephClusterState::detected;
@@ -98,7 +127,8 @@ void merge_detected_ceph_clusters(CephClustersConfig& known, const std::vector<C
     const std::size_t room = room_for_members(known, probe.remote);
     if (probe.quorum_nodes.size() > room)
       logging::warn("remote {} reports more members of ceph clusters than any has: only some are kept", probe.remote);
-    for (const std::string& node : probe.quorum_nodes | std::views::take(room)) add_member(known, probe, node);
+    for (const std::string& node : probe.quorum_nodes | std::views::take(room))
+      add_member(known, probe, node, is_configured);
   }
 }
 
@@ -125,15 +155,9 @@ void sweep_ceph_clusters(CephClustersConfig& known, const std::vector<CephProbe>
 }
 
 Async<void> detect_ceph_clusters() {
-  auto remotes = co_await async::blocking([] { return zek_config::configured_remotes(zek::RemoteType::vxq); });
-  auto probes = co_await probe_remotes(std::move(remotes));
-  co_await async::blocking([probes = std::move(probes)]() mutable {
-    zek_config::edit_ceph_clusters([&](CephClustersConfig& known) {
-      drop_removed(probes);
-      merge_detected_ceph_clusters(known, probes);
-      sweep_ceph_clusters(known, probes, sys::epoch_i64());
-    });
-  });
+  const auto remotes = co_await async::blocking([] { return zek_config::configured_remotes(zek::RemoteType::vxq); });
+  auto probes = co_await probe_remotes(remotes);
+  co_await async::blocking([=, probes = std::move(probes)]() mutable { learn(remotes, std::move(probes), true); });
 }
 
 Async<void> detect_ceph_of_new_remote(std::string id) {
@@ -143,12 +167,8 @@ Async<void> detect_ceph_of_new_remote(std::string id) {
     if (!remote) co_return;
     std::vector<CephProbe> probes;
     probes.push_back(co_await probe(*remote));
-    if (probes.front().outcome != CephProbe::found) co_return;
-    co_await async::blocking([probes = std::move(probes)]() mutable {
-      zek_config::edit_ceph_clusters([&](CephClustersConfig& known) {
-        drop_removed(probes);
-        merge_detected_ceph_clusters(known, probes);
-      });
+    co_await async::blocking([remotes = std::vector{*remote}, probes = std::move(probes)]() mutable {
+      learn(remotes, std::move(probes), false);
     });
   } catch (const Error& error) {
     logging::error("ceph auto-detection after adding remote {} failed: {}", id, error.message());

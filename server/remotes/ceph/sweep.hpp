@@ -1,6 +1,8 @@
 // Finds the Ceph clusters behind the hypervisor clusters, and keeps the list of them. Nobody has to tell the console
 // about them.
 #pragma once
+#include <functional>
+
 #include "async/async.hpp"
 #include "zek-config/ceph_clusters.hpp"
 
@@ -14,10 +16,14 @@ struct CephProbe {
   Outcome outcome = failed;
   std::string fsid = {};  // both only of a cluster that was found
   std::vector<std::string> quorum_nodes = {};
+  JsonValue status = {};
 };
 
-// Adds what was found; what is known of a cluster already stays. A cluster that was forgotten is left alone.
-void merge_detected_ceph_clusters(zek_config::CephClustersConfig& known, const std::vector<CephProbe>& probes);
+// Adds what was found; what is known of a cluster already stays. A cluster that was forgotten is left alone. Each
+// belongs to the remote that it was first seen through, while that is configured: whoever sees a remote sees its
+// clusters, so the claims of others count as no Ceph.
+void merge_detected_ceph_clusters(zek_config::CephClustersConfig& known, std::vector<CephProbe>& probes,
+                                  const std::function<bool(const std::string& remote)>& is_configured);
 
 // Tells of every cluster that was not found whether it is gone, or only those that know it can't be reached.
 void sweep_ceph_clusters(zek_config::CephClustersConfig& known, const std::vector<CephProbe>& probes, std::int64_t now);
