@@ -74,5 +74,6 @@ def test_tasks_are_watched_and_stopped(console, vault):
     assert client.get(f"{task}/status", wait=1)["exitstatus"] == "interrupted by signal"
     on_cluster = "vault!UPID:node1:0000000A:00001000:5F5E1000:qmstart:100:root@pam:"
     for upid, message in (("east!" + listed["upid"], "does not match remote in upid"),
-                          (on_cluster, "belong to a dqz remote")):
+                          (on_cluster, "belong to a dqz remote"),
+                          ("dqz:vault!../../../access/users/root@pam/token/fleet", "unable to parse UPID")):
         assert message in client.request("GET", f"{ROOT}/tasks/{quote(upid, safe='')}/status").json["message"]

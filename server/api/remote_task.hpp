@@ -48,6 +48,7 @@ namespace detail {
 template <class Task>
 Task open_task(const auto& at) {
   at.upid.check_owner(at.remote, Task::kType);
+  at.upid.parse_upid();  // it becomes part of a path on the remote
   return Task(at.remote, at.upid);
 }
 
