@@ -56,7 +56,7 @@ TEST_F(ApiCache, WhoIsForgottenComesBackWithNothing) {
   bool is_wanted = true;
   const NamespacedCache of_remote = cache.while_wanted([&] { return is_wanted; });
   const auto fetch = [&]() -> Async<Names> {
-    cache.clear();
+    co_await async::blocking([&] { cache.clear(); });
     is_wanted = false;
     co_return Names{{"late", ""}};
   };
