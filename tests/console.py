@@ -116,9 +116,11 @@ class Console:
             page.parent.mkdir(parents=True, exist_ok=True)
             page.write_text("<html>{{ UserName }}</html>")
         shutil.copy(Path(__file__).parent.parent / "packaging/zek-auth.pam", "/etc/pam.d/zek-auth")
-        for program in "termproxy", "quorvex-logcat", "zek-admin":
-            Path("/usr/bin", program).unlink(missing_ok=True)
-            Path("/usr/bin", program).symlink_to(PROGRAMS / program)
+        for place in f"libexec/{NAME}/termproxy", f"libexec/{NAME}/quorvex-logcat", "bin/zek-admin":
+            link = Path("/usr", place)
+            link.parent.mkdir(exist_ok=True)
+            link.unlink(missing_ok=True)
+            link.symlink_to(PROGRAMS / link.name)
         stand_in("systemctl", 'echo "$@" >> /run/systemctl')  # nobody must switch this machine off
         self._output = output
         ctypes.CDLL(None).prctl(36, 1, 0, 0, 0)  # PR_SET_CHILD_SUBREAPER: reloaded daemons become our children, too

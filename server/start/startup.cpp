@@ -71,7 +71,8 @@ void prepare_process(const char* level_variable, logging::Output output) {
   descriptors.rlim_cur = std::min<rlim_t>(descriptors.rlim_max, 1 << 19);
   setrlimit(RLIMIT_NOFILE, &descriptors);
 
-  setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin", 1);
+  // Last comes what this package has in case that no other brings it: `termproxy` and `quorvex-logcat`.
+  setenv("PATH", "/sbin:/bin:/usr/sbin:/usr/bin:/usr/libexec/quorvex-fleet-console", 1);
   for (const char* variable : {"IFS", "CDPATH", "ENV", "BASH_ENV"}) unsetenv(variable);
   logging::install_logger(level_variable, output);
 }

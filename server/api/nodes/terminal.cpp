@@ -80,9 +80,8 @@ std::vector<std::string> command_for(const identity::Userid& user, TerminalComma
 }
 
 std::vector<std::string> termproxy(const std::vector<std::string>& command) {
-  const std::string options =
-      fmt::format("/usr/bin/termproxy --path {} --perm Sys.Console --auth-socket {} --port-as-fd {} --", kPath,
-                  server::kPrivilegedSocket, sys::Command::kPassed);
+  const std::string options = fmt::format("termproxy --path {} --perm Sys.Console --auth-socket {} --port-as-fd {} --",
+                                          kPath, server::kPrivilegedSocket, sys::Command::kPassed);
   const auto words = text::split(options, ' ');
   std::vector<std::string> arguments(words.begin(), words.end());
   arguments.insert(arguments.end(), command.begin(), command.end());
