@@ -94,3 +94,11 @@ def test_whoever_types_gets_documentation_and_completion():
     assert "``zek-admin remote remove <id> [OPTIONS]``" in run(*as_nobody, "printdoc").stdout
     typed = {"COMP_LINE": "zek-admin report", "COMP_POINT": "12"}
     assert run(*as_nobody, "bashcomplete", env=os.environ | typed).stdout == "remote\nreport\n"
+    refused = subprocess.run([*as_nobody, "versions"], capture_output=True, text=True)
+    assert refused.returncode == 1 and refused.stderr.startswith("Error: failed to initialize worker tasks: ")
+
+
+def test_the_status_tells_of_errors_that_nobody_can_read(console):
+    for command in "nothing", "remote version", "remote version nowhere":
+        for unreadable in "2>&-", "2>/dev/full":
+            assert subprocess.run(f"{PROGRAMS}/zek-admin {command} {unreadable}", shell=True).returncode == 255

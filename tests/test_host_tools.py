@@ -78,5 +78,7 @@ def test_the_daily_job_refreshes_the_packages(console, client):
     assert run(PROGRAMS / "zek-daily-update").stdout.startswith("updating apt package database\n")
     task = next(task for task in client.get("nodes/localhost/tasks") if task["worker_type"] == "aptupdate")
     assert task["status"] == "OK"
-    stand_in("apt-get", "echo no network >&2; exit 100")
-    assert subprocess.run([PROGRAMS / "zek-daily-update"], capture_output=True).returncode == 0
+    stand_in("apt-get", "touch /run/updated; echo no network >&2; exit 100")
+    with open("/dev/full", "w") as full:
+        assert subprocess.run([PROGRAMS / "zek-daily-update"], stdout=full).returncode == 0
+    assert Path("/run/updated").exists()

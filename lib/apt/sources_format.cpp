@@ -6,6 +6,7 @@
 #include <fmt/ranges.h>
 
 #include "apt/formats.hpp"
+#include "text/complain.hpp"
 #include "text/fields.hpp"
 #include "text/utf8.hpp"
 
@@ -23,14 +24,14 @@ bool is_valid_key(std::string_view key) {
 }
 
 void set_list(std::vector<std::string>& list, std::string_view name, std::string_view value) {
-  if (!list.empty()) fmt::print(stderr, "key '{}' was defined twice\n", name);
+  if (!list.empty()) text::complain("key '{}' was defined twice", name);
   list = split_words(value);
 }
 
 void parse_field(std::string_view key, std::string_view value, RepositoryEntry& entry) {
   const std::string name = text::to_lower(key);
   if (name == "types") {
-    if (!entry.Types.empty()) fmt::print(stderr, "key 'Types' was defined twice\n");
+    if (!entry.Types.empty()) text::complain("key 'Types' was defined twice");
     entry.Types.clear();
     for (const std::string& type : split_words(value)) entry.Types.push_back(parse_package_type(type));
   } else if (name == "uris") {
@@ -60,9 +61,9 @@ std::optional<RepositoryEntry> parse_sources_stanza(const std::vector<std::strin
     const std::string_view key = trim(field.substr(0, mark)), value = field.substr(mark + 1);
     if (key.empty()) throw Error("option has no key: '{}'", field);
     if (value.empty()) {
-      fmt::print(stderr, "option has no value: '{}'\n", field);
+      text::complain("option has no value: '{}'", field);
     } else if (!is_valid_key(key)) {
-      fmt::print(stderr, "option with invalid key '{}'\n", key);
+      text::complain("option with invalid key '{}'", key);
     } else {
       parse_field(key, value, entry);
       has_key = true;

@@ -61,7 +61,8 @@ const NamedCommand* find_cli_command(const CliCommandGroup& group, std::string_v
 void expand_cli_aliases(std::vector<std::string>& words, const std::vector<CliAlias>& aliases);
 
 // Runs what the arguments ask for, of which the first is the program's path, and returns the exit status. A group gets
-// the command `help`, which needs no preparation; before every other one `prepare` is called, where it may block.
+// the command `help`, which needs no preparation; before every other one `prepare` is called, where it may block. What
+// that throws goes to the caller.
 Async<int> run_cli_command(
     CliCommandNode tree, std::vector<std::string> arguments, router::RpcEnvironment env, void (*prepare)() = [] {});
 

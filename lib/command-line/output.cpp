@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "json/writer.hpp"
+#include "text/complain.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -173,10 +174,10 @@ void format_and_print_result(const JsonValue& value, const Schema& schema, std::
     try {
       print_out(result_as_text(value, schema, options));
     } catch (const Error& error) {
-      fmt::print(stderr, "unable to format result: {}\n", error.message());
+      text::complain("unable to format result: {}", error.message());
     }
   } else {
-    fmt::print(stderr, "undefined output format '{}'\n", format);
+    text::complain("undefined output format '{}'", format);
   }
 }
 

@@ -5,6 +5,7 @@
 #include "command-line/output.hpp"
 #include "command-line/usage.hpp"
 #include "json/writer.hpp"
+#include "text/complain.hpp"
 #include "text/utf8.hpp"
 
 namespace command_line {
@@ -36,7 +37,7 @@ void print_cli_help(Help help, router::RpcEnvironment) {
   if (node->group()) expand_cli_aliases(words, node->group()->aliases);
   for (const std::string& word : words) {
     const NamedCommand* member = node->group() ? find_cli_command(*node->group(), word) : nullptr;
-    if (!member) return fmt::print(stderr, "no such command '{}{}'\n", prefix, word);
+    if (!member) return text::complain("no such command '{}{}'", prefix, word);
     prefix += member->first + " ";
     node = &member->second;
   }
@@ -64,8 +65,8 @@ Selected select_command(const CliCommandNode& tree, std::string program, std::ve
       const std::string problem =
           selected.words.empty() ? fmt::format("no command specified.\nPossible commands: {}", fmt::join(names, ", "))
                                  : fmt::format("no such command '{}'", selected.words[0]);
-      fmt::print(stderr, "Error: {}\n\nUsage:\n\n{}\n", problem,
-                 generate_nested_usage_text(selected.prefix, *group, UsageFormat::kShort));
+      text::complain("Error: {}\n\nUsage:\n\n{}", problem,
+                     generate_nested_usage_text(selected.prefix, *group, UsageFormat::kShort));
       break;
     }
     selected.prefix += " " + selected.words[0];
@@ -81,17 +82,17 @@ Async<int> run_cli_handler(Selected selected, router::RpcEnvironment env, void (
   try {
     parameters = parse_command_line_options(*selected.command, selected.words);
   } catch (const Error& error) {
-    fmt::print(stderr, "Error: {}\nUsage: {}\n", error.message(),
-               generate_usage_text(selected.prefix, *selected.command, UsageFormat::kLong));
+    text::complain("Error: {}\nUsage: {}", error.message(),
+                   generate_usage_text(selected.prefix, *selected.command, UsageFormat::kLong));
     co_return kFailed;
   }
+  if (selected.command->method != &help_method) co_await async::blocking(prepare);
   try {
-    if (selected.command->method != &help_method) co_await async::blocking(prepare);
     const JsonValue result = co_await router::call_method(*selected.command->method, std::move(parameters), env);
     if (!result.is_null()) print_out(fmt::format("Result: {}\n", json::to_indented_text(result)));
     co_return 0;
   } catch (const std::exception& error) {
-    fmt::print(stderr, "Error: {}\n", error.what());
+    text::complain("Error: {}", error.what());
     co_return kFailed;
   }
 }

@@ -1,7 +1,6 @@
 #include "daemon/worker_task.hpp"
 
 #include <atomic>
-#include <cstdio>
 #include <map>
 #include <mutex>
 
@@ -11,6 +10,7 @@
 #include "daemon/task_log.hpp"
 #include "sys/directory.hpp"
 #include "sys/time.hpp"
+#include "text/complain.hpp"
 
 namespace daemons {
 namespace {
@@ -72,7 +72,7 @@ struct Run {
       // The next one, of whichever process, finds the task ended.
     }
     // Last, and unchecked: perhaps nobody reads it any more.
-    if (error) std::fputs(fmt::format("TASK ERROR: {}\n", state.message).c_str(), stderr);
+    if (error) text::complain("TASK ERROR: {}", state.message);
   }
 
   Busy busy;  // until the lists are written, or the process would exit before that

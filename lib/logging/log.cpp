@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "logging/outputs.hpp"
+#include "text/complain.hpp"
 #include "text/error.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
@@ -49,8 +50,8 @@ Level level_from_env(const char* variable) {
   const auto* name =
       std::ranges::find_if(kLevels, [&](std::string_view level) { return text::equals_ignoring_case(level, set); });
   if (name != std::end(kLevels)) return static_cast<Level>(name - kLevels);
-  fmt::print(stderr, "env variable {} found, but parsing failed: expected {} or a number from 0 to 5\n", variable,
-             text::one_of(kLevels));
+  text::complain("env variable {} found, but parsing failed: expected {} or a number from 0 to 5", variable,
+                 text::one_of(kLevels));
   return Level::kInfo;
 }
 
@@ -58,7 +59,7 @@ std::unique_ptr<Sink> journal_or_console(const char* socket) {
   try {
     return open_journal(socket);
   } catch (const Error& error) {
-    fmt::print(stderr, "Unable to open syslog: {}\n", error.message());
+    text::complain("Unable to open syslog: {}", error.message());
     return open_console();
   }
 }

@@ -6,12 +6,13 @@
 #include <set>
 
 #include "schema/family.hpp"
+#include "text/complain.hpp"
 
 namespace schema {
 namespace {
 
 [[noreturn]] void stop(std::string_view message) {
-  fmt::print(stderr, "{}\n", message);
+  text::complain("{}", message);
   std::abort();
 }
 

@@ -3,12 +3,14 @@
 #include <cstdlib>
 #include <fmt/format.h>
 
+#include "text/complain.hpp"
+
 namespace sys::detail {
 
 const bool find_blocked_loops = std::getenv("FIND_BLOCKED_LOOPS") != nullptr;
 
 void report_blocking(std::string_view what, std::string_view object, std::string_view whom) {
-  fmt::print(stderr, "{} {} would hold up {}\n", what, object, whom);
+  text::complain("{} {} would hold up {}", what, object, whom);
   std::abort();
 }
 

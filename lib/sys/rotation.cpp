@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include "sys/compression.hpp"
+#include "text/complain.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 
@@ -54,7 +55,7 @@ void force_rotate_log_files(const LogRotate& set) {
     if (rename(names[i - 1].c_str(), place(i).c_str()) != 0) throw SystemError();
   for (std::size_t i = set.max_files.value_or(names.size() + 1); i <= names.size(); ++i)
     if (unlink(place(i).c_str()) != 0 && errno != ENOENT)
-      fmt::print(stderr, "could not remove {}: {}\n", text::quoted(place(i).native()), text::named_system_error(errno));
+      text::complain("could not remove {}: {}", text::quoted(place(i).native()), text::named_system_error(errno));
 }
 
 std::string read_rotated_file(const fs::path& path) {

@@ -7,6 +7,7 @@
 #include "json/writer.hpp"
 #include "schema/codec.hpp"
 #include "sys/fd.hpp"
+#include "text/complain.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 
@@ -89,7 +90,7 @@ Async<void> examine(std::shared_ptr<Admission> admission, int socket) {
     admission->client = std::move(client);
     admission->done.set();
   } catch (const std::exception& error) {
-    fmt::print(stderr, "{}\n", error.what());
+    text::complain("{}", error.what());
   }
 }
 

@@ -4,6 +4,7 @@
 #include <memory>
 #include <re2/re2.h>
 
+#include "text/complain.hpp"
 #include "text/error.hpp"
 
 namespace text {
@@ -45,7 +46,7 @@ const re2::RE2& Regex::compiled() const {
   options.set_max_mem(64 << 20);
   auto fresh = std::make_unique<const re2::RE2>(with_unicode_classes(pattern()), options);
   if (!fresh->ok()) {
-    fmt::print(stderr, "bad pattern '{}': {}\n", pattern(), fresh->error());
+    complain("bad pattern '{}': {}", pattern(), fresh->error());
     std::abort();
   }
   const re2::RE2* first = nullptr;  // another thread may have been faster

@@ -5,6 +5,7 @@
 #include <systemd/sd-journal.h>
 
 #include "sys/time.hpp"
+#include "text/complain.hpp"
 #include "text/number.hpp"
 #include "text/system_error.hpp"
 
@@ -115,7 +116,7 @@ int main(int argc, char** argv) {
     Journal().print(parse_options({argv + 1, static_cast<std::size_t>(argc - 1)}));
     return 0;
   } catch (const std::exception& error) {
-    fmt::print(stderr, "{}\n", error.what());
+    text::complain("{}", error.what());
     return 1;
   }
 }

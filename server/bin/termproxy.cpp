@@ -6,6 +6,7 @@
 #include "http/websocket.hpp"
 #include "terminal/door.hpp"
 #include "terminal/terminal.hpp"
+#include "text/complain.hpp"
 #include "text/number.hpp"
 
 namespace {
@@ -72,7 +73,7 @@ int main(int argc, char** argv) {
     async::run(run_until_told(parse_options({argv + 1, static_cast<std::size_t>(argc - 1)})));
     return 0;
   } catch (const std::exception& error) {
-    fmt::print(stderr, "{}\n", error.what());
+    text::complain("{}", error.what());
     return 1;
   }
 }

@@ -13,6 +13,7 @@
 #include "server/start/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/users.hpp"
+#include "text/complain.hpp"
 
 namespace {
 
@@ -76,7 +77,7 @@ daemons::Service start() {
 int main(int argc, char**) {
   server::prepare_process();
   if (argc > 1) {
-    fmt::print(stderr, "Error: unexpected command line parameters\n");
+    text::complain("Error: unexpected command line parameters");
     return 1;
   }
   return server::run_program(start);

@@ -7,6 +7,7 @@
 #include "server/host/daemons.hpp"
 #include "sys/address.hpp"
 #include "sys/host.hpp"
+#include "text/complain.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -15,7 +16,7 @@ namespace {
 std::string host_name() {
   const std::string& name = sys::nodename();
   if (text::is_utf8(name)) return name;
-  fmt::print(stderr, "Failed to retrieve hostname: it is no text\n");
+  text::complain("Failed to retrieve hostname: it is no text");
   return "INVALID";
 }
 
@@ -62,7 +63,7 @@ int main() {
         rule, addresses(host_name()), rule));
     return 0;
   } catch (const std::exception&) {
-    fmt::print(stderr, "{}\n", chain(std::current_exception()));
+    text::complain("{}", chain(std::current_exception()));
     return 1;
   }
 }

@@ -13,6 +13,7 @@
 #include "server/start/startup.hpp"
 #include "sys/file.hpp"
 #include "sys/users.hpp"
+#include "text/complain.hpp"
 #include "text/system_error.hpp"
 
 namespace {
@@ -58,19 +59,19 @@ int main(int argc, char** argv) {
   try {
     server::create_directories();
   } catch (const std::exception&) {
-    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    text::complain("Error: {}", chain(std::current_exception()));
     return 1;
   }
   for (std::string_view argument : std::span(argv, static_cast<std::size_t>(argc)).subspan(1)) {
     if (argument != "setup") {
-      fmt::print(stderr, "did not understand argument {}\n", argument);
+      text::complain("did not understand argument {}", argument);
       continue;
     }
     try {
       server::run_setup_command();
       return 0;
     } catch (const std::exception& error) {
-      fmt::print(stderr, "got error on setup - {}\n", error.what());
+      text::complain("got error on setup - {}", error.what());
       return 255;
     }
   }

@@ -1,6 +1,7 @@
 // Run by administrators before they upgrade the host to the next release of Debian.
 #include "server/host/upgrade_check/checklist.hpp"
 #include "server/start/startup.hpp"
+#include "text/complain.hpp"
 
 int main() {
   server::prepare_process("ZEK_LOG", logging::Output::kConsole);
@@ -11,7 +12,7 @@ int main() {
     list.print_summary();
     return 0;
   } catch (const std::exception&) {
-    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    text::complain("Error: {}", chain(std::current_exception()));
     return 1;
   }
 }

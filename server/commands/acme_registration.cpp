@@ -4,6 +4,7 @@
 #include "acme/directories.hpp"
 #include "server/commands/acme.hpp"
 #include "server/commands/calls.hpp"
+#include "text/complain.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
@@ -40,7 +41,7 @@ Directory choose_directory() {
     const auto choice = text::to_unsigned(prompt_line("Enter selection"));
     if (choice && *choice >= 1 && *choice <= known.size()) return {known[*choice - 1].url, false};
     if (choice == known.size() + 1) return {prompt_line("Enter custom directory URI"), true};
-    fmt::print(stderr, "Invalid selection.\n");
+    text::complain("Invalid selection.");
   }
   throw Error("Aborting.");
 }

@@ -6,6 +6,7 @@
 #include "sys/calendar.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
+#include "text/complain.hpp"
 #include "text/quote.hpp"
 
 namespace server {
@@ -63,7 +64,7 @@ bool is_job_due(const std::string& type, const std::string& id, const char* sche
     std::optional<std::int64_t> next = sys::next_calendar_event(sys::parse_calendar_event(schedule), *last);
     return next && *next <= sys::epoch_i64();
   } catch (const std::exception& error) {
-    fmt::print(stderr, "could not get last run time of {} {}: {}\n", type, id, error.what());
+    text::complain("could not get last run time of {} {}: {}", type, id, error.what());
     return false;
   }
 }
@@ -84,7 +85,7 @@ void JobRun::finish(const daemons::TaskState& state) {
     write(
         fmt::format(R"({{"finished":{{"upid":{},"state":{},"updated":null}}}})", json::quoted(upid_), to_json(state)));
   } catch (const std::exception& error) {
-    fmt::print(stderr, "could not finish job state for {}: {}\n", type_, error.what());
+    text::complain("could not finish job state for {}: {}", type_, error.what());
   }
   lock_.reset();
 }

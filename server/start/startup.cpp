@@ -1,5 +1,6 @@
 #include "server/start/startup.hpp"
 
+#include <fcntl.h>
 #include <sys/resource.h>
 #include <thread>
 
@@ -16,6 +17,7 @@
 #include "sys/blocking.hpp"
 #include "sys/directory.hpp"
 #include "sys/log_file.hpp"
+#include "text/complain.hpp"
 
 namespace server {
 namespace {
@@ -40,6 +42,12 @@ std::function<void(std::string)> open_log(const std::string& name, bool timed, d
   return [log](const std::string& line) { log->write_line(line); };
 }
 
+// The next file to be opened would take the place of a standard stream that is closed, and get what is written there.
+void occupy_standard_streams() {
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+    if (fcntl(stream, F_GETFD) < 0) open("/", O_PATH);  // gets the lowest number that is free
+}
+
 daemons::Service start_up(daemons::Service (*start)()) {
   const sys::MayBlock nobody_waits_yet;
   return start();
@@ -51,7 +59,7 @@ Async<void> run_and_end(daemons::Service (*start)(), int& status) {
   try {
     co_await daemons::run_service(start_up(start));
   } catch (const std::exception&) {
-    fmt::print(stderr, "Error: {}\n", chain(std::current_exception()));
+    text::complain("Error: {}", chain(std::current_exception()));
     status = 1;
   }
   std::thread([status] {
@@ -63,6 +71,7 @@ Async<void> run_and_end(daemons::Service (*start)(), int& status) {
 }  // namespace
 
 void prepare_process(const char* level_variable, logging::Output output) {
+  occupy_standard_streams();
   keep_freed_memory();
 
   // Every connection needs a descriptor. Programs begin with 1024 of them, for the sake of those that call select().
@@ -108,11 +117,19 @@ void start_control(daemons::CommandSocket commands) {
 }
 
 void start_tasks_of_tool() {
-  create_directories();
-  daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
-  daemons::CommandSocket commands(sys::lookup_api_user().gid);
-  daemons::register_worker_task_commands(commands);
-  std::move(commands).spawn(async::Latch());
+  try {
+    create_directories();
+    daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
+  } catch (const Error&) {
+    throw with_context("failed to initialize worker tasks");
+  }
+  try {
+    daemons::CommandSocket commands(sys::lookup_api_user().gid);
+    daemons::register_worker_task_commands(commands);
+    std::move(commands).spawn(async::Latch());
+  } catch (const Error&) {
+    throw with_context("failed to activate the socket");
+  }
 }
 
 router::RpcEnvironment environment_of_tool() {
