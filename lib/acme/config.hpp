@@ -92,12 +92,12 @@ struct DnsPluginCore {
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&DnsPluginCore::id>(kPluginId).fixed(), field<&DnsPluginCore::api>("DNS API Plugin Id."),
+                  field<&DnsPluginCore::disable>("Flag to disable the config.", BooleanSchema{.default_value = false})
+                      .when_deleted("Delete the disable property"),
                   field<&DnsPluginCore::validation_delay>(
                       kDelayDescription, IntegerSchema{.default_value = kDelay, .minimum = 0, .maximum = 172800})
                       .named("validation-delay")
-                      .when_deleted("Delete the validation-delay property"),
-                  field<&DnsPluginCore::disable>("Flag to disable the config.", BooleanSchema{.default_value = false})
-                      .when_deleted("Delete the disable property")};
+                      .when_deleted("Delete the validation-delay property")};
   }
 };
 

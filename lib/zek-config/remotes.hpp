@@ -41,14 +41,18 @@ struct Remote {
                                                      "The information required to connect to a remote instance."};
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{field<&Remote::type>("The type of a remote entry.").fixed(),
-                  field<&Remote::id>(kId).fixed(),
-                  field<&Remote::nodes>("A list of cluster node addresses."),
-                  field<&Remote::authid>("Authentication ID"),
-                  field<&Remote::token>("The access token's secret."),
-                  field<&Remote::web_url>("Configuration for the Web UI URL link generation.",
-                                          StringSchema{.format = &uri_text_pattern})
-                      .named("web-url")};
+    return Fields{
+        field<&Remote::type>("The type of a remote entry.",
+                             StringSchema{.default_value = "vxq",
+                                          .format = std::span<const EnumValueEntry>(words_of<RemoteType>.entries)})
+            .fixed(),
+        field<&Remote::id>(kId).fixed(),
+        field<&Remote::nodes>("A list of cluster node addresses."),
+        field<&Remote::authid>("Authentication ID"),
+        field<&Remote::token>("The access token's secret."),
+        field<&Remote::web_url>("Configuration for the Web UI URL link generation.",
+                                StringSchema{.format = &uri_text_pattern})
+            .named("web-url")};
   }
 };
 
