@@ -5,6 +5,7 @@
 #include "http/client.hpp"
 #include "logging/log.hpp"
 #include "rest-server/rest.hpp"
+#include "server/api/root.hpp"
 #include "server/host/api_certificate.hpp"
 #include "server/host/daemons.hpp"
 #include "server/jobs/jobs.hpp"
@@ -36,7 +37,7 @@ daemons::Service start() {
   server::metric_collection::init_rrd_cache();
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   auto index_page = server::load_pages();
-  auto config = server::make_api_config(router::RpcEnvironmentType::api_daemon, commands);
+  auto config = server::make_api_config(api::root, router::RpcEnvironmentType::api_daemon, commands);
   config->index_page = std::move(index_page);
   config->privileged_daemon = ask_privileged_daemon;
   config->aliases = {{"qrcodejs", "/usr/share/javascript/qrcodejs"},

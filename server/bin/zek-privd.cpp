@@ -7,6 +7,7 @@
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
 #include "rest-server/rest.hpp"
+#include "server/api/root.hpp"
 #include "server/host/api_certificate.hpp"
 #include "server/host/daemons.hpp"
 #include "server/start/setup.hpp"
@@ -41,7 +42,7 @@ daemons::Service start() {
   for (const char* own :
        {"/etc/quorvex-fleet-console/access", "/etc/quorvex-fleet-console/acme", "/etc/quorvex-fleet-console/auth"})
     sys::remove_abandoned_files(own);
-  auto config = server::make_api_config(router::RpcEnvironmentType::privileged_daemon, commands);
+  auto config = server::make_api_config(api::root, router::RpcEnvironmentType::privileged_daemon, commands);
   config->trust_forwarded = true;
   server::start_control(std::move(commands));
 

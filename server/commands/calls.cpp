@@ -1,28 +1,38 @@
 #include "server/commands/calls.hpp"
 
 #include "daemon/worker_task.hpp"
-#include "server/api/root.hpp"
+#include "server/api/config/acme/acme.hpp"
+#include "server/api/nodes/nodes.hpp"
+#include "server/api/remotes/remotes.hpp"
 #include "text/utf8.hpp"
+
+using namespace router;
 
 namespace commands {
 
-const router::ApiMethod& api_method_at(std::string_view verb_and_path) {
+// Of the API only what commands call. With all of it, the program would load twice as many libraries and take twice as
+// long to start, which it does whenever somebody presses Tab.
+static constexpr auto kConfig = subdirectories({{"acme", &api::acme_directory}});
+static constexpr auto kDirectories =
+    subdirectories({{"config", &directory<kConfig>}, {"nodes", &api::nodes}, {"remotes", &api::remotes}});
+
+const ApiMethod& api_method_at(std::string_view verb_and_path) {
   const std::size_t blank = verb_and_path.find(' ');
-  router::PathParameters names;
-  const auto* method = router::lookup_method(api::root, text::split(verb_and_path.substr(blank + 1), '/'),
-                                             verb_and_path.substr(0, blank), names);
+  PathParameters names;
+  const auto* method = lookup_method(directory<kDirectories>, text::split(verb_and_path.substr(blank + 1), '/'),
+                                     verb_and_path.substr(0, blank), names);
   if (!method) throw Error("no such API method: {}", verb_and_path);
   return *method;
 }
 
-Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env,
+Async<void> show(const ApiMethod& method, JsonValue parameters, RpcEnvironment env,
                  command_line::OutputParameters output, command_line::TextTableOptions options) {
-  const JsonValue result = co_await router::call_method(method, std::move(parameters), std::move(env));
+  const JsonValue result = co_await call_method(method, std::move(parameters), std::move(env));
   command_line::format_and_print_result(result, *method.returns, command_line::get_output_format(output), options);
 }
 
-Async<void> run_task(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env) {
-  const JsonValue upid = co_await router::call_method(method, std::move(parameters), std::move(env));
+Async<void> run_task(const ApiMethod& method, JsonValue parameters, RpcEnvironment env) {
+  const JsonValue upid = co_await call_method(method, std::move(parameters), std::move(env));
   co_await wait_for_task(upid.get<std::string>());
 }
 

@@ -9,7 +9,6 @@
 #include "daemon/state.hpp"
 #include "daemon/task_control.hpp"
 #include "daemon/worker_task.hpp"
-#include "server/api/root.hpp"
 #include "server/host/daemons.hpp"
 #include "server/host/memory.hpp"
 #include "server/start/pages.hpp"
@@ -92,11 +91,12 @@ int run_program(daemons::Service (*start)()) {
   return status;
 }
 
-std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,
+std::shared_ptr<rest_server::ApiConfig> make_api_config(const router::Router& api,
+                                                        router::RpcEnvironmentType environment,
                                                         daemons::CommandSocket& commands) {
   auto config = std::make_shared<rest_server::ApiConfig>();
   config->environment = environment;
-  config->api = &api::root;
+  config->api = &api;
   config->base_directory = kWebDirectory;
   config->check_auth = auth_api::check_request_auth;
   config->describe_right = access_control::to_text;

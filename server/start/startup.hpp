@@ -15,7 +15,8 @@ void prepare_process(const char* level_variable = "QUORVEX_DEBUG", logging::Outp
 int run_program(daemons::Service (*start)());
 
 // The API with its authentication, its logs, and the commands that open the logs again after a rotation.
-std::shared_ptr<rest_server::ApiConfig> make_api_config(router::RpcEnvironmentType environment,
+std::shared_ptr<rest_server::ApiConfig> make_api_config(const router::Router& api,
+                                                        router::RpcEnvironmentType environment,
                                                         daemons::CommandSocket& commands);
 
 // Worker tasks, signals and the control socket, which serves until the last worker task has ended.
