@@ -55,7 +55,7 @@ def test_time_zones_are_changed_for_all(client):
         assert abs(now["time"] - time.time()) < 60
         assert Path("/etc/timezone").read_text() == zone
         assert os.readlink("/etc/localtime") == f"/usr/share/zoneinfo/{zone}"
-    for zone in "Asia", "Moon/Base", "../../../etc/passwd":
+    for zone in "Asia", "Moon/Base", "../../../etc/passwd", "zone.tab":
         assert refusal(client, "PUT", "time", timezone=zone) == "No such timezone."
 
 
@@ -65,7 +65,7 @@ def test_name_servers_are_changed_without_losing_a_line(client):
     dns = client.get(f"{HOST}/dns")
     assert dns == {"search": "a.example", "dns1": "192.0.2.1", "dns2": "192.0.2.2", "dns3": "192.0.2.3",
                    "options": "# mine", "digest": hashlib.sha256(file.read_bytes()).hexdigest()}
-    client.put(f"{HOST}/dns", dns1="2001:db8::1", delete=["dns2"], digest=dns["digest"])
+    client.put(f"{HOST}/dns", search=dns["search"], dns1="2001:db8::1", delete=["dns2"], digest=dns["digest"])
     assert file.read_text() == ("search a.example b.example\nnameserver 2001:db8::1\nnameserver 192.0.2.3\n"
                                 "nameserver 192.0.2.4\n# mine")
     assert refusal(client, "PUT", "dns", dns1="192.0.2.9", digest=dns["digest"]).startswith("detected modified")
@@ -101,11 +101,16 @@ def test_logs_and_the_report(client):
     stand_in("journalctl", "exit 1")
     assert client.get(f"{HOST}/syslog") == [{"n": 1, "t": "no content"}]
 
-    (CONFIG / "node.cfg").write_text("http-proxy: http://me:secret@proxy:3128\n")
-    report = client.get(f"{HOST}/report")
+    sources = Path("/etc/apt/sources.list")
+    sources.write_text("deb https://secret@deb.example/a stable main\ndeb http://me:secret@deb.example/b stable main\n")
+    for proxy in "http://me:secret@proxy:3128", "me:se/ cret@proxy:3128", "secret@proxy":
+        (CONFIG / "node.cfg").write_text(f"http-proxy: {proxy}\n")
+        report = client.get(f"{HOST}/report")
+        assert "***@proxy" in report and "https://***@deb.example/a" in report
+        assert "secret" not in report and "cret@" not in report
+    sources.unlink()
     assert report.startswith("## COMMANDS \n\n $ `date -R`\n```\n") and report.endswith("\n```\n")
     assert "$ `zarcstat `" in report and "`$ cat '/etc/hostname'`" in report
-    assert "http://me:***@proxy:3128" in report and "me:secret" not in report
     (CONFIG / "node.cfg").write_text("")
 
 
@@ -167,11 +172,27 @@ def test_the_changes_of_others_are_never_overwritten(network):
     assert "mtu 1400" in INTERFACES.read_text() and "#mine" in INTERFACES.read_text()
 
 
+def test_a_form_may_give_back_what_it_was_shown(network):
+    client = network
+    INTERFACES.write_text("auto lo\niface lo inet loopback\n\niface eth0 inet dhcp\n# by\thand: ${a} \\ <%b\n")
+    shown = client.get(f"{HOST}/network/eth0")["comments"]
+    client.put(f"{HOST}/network/eth0", comments=shown, mtu=1400)
+    assert PENDING.read_text() == INTERFACES.read_text() + "\tmtu 1400\n\niface eth1 inet manual\n\n"
+    client.put(f"{HOST}/network/eth0", comments=f"{shown}\nand more")
+    assert refusal(client, "PUT", "network/eth0", comments="and ${more}")
+    client.delete(f"{HOST}/network")
+    INTERFACES.unlink()
+    client.post(f"{HOST}/network", iface="br5", type="bridge")
+    assert "+iface br5 inet manual" in client.request("GET", f"{HOST}/network").json["changes"]
+    client.delete(f"{HOST}/network")
+
+
 def test_a_right_on_one_interface_is_no_right_on_others(console, network):
     network.post("access/users", userid="ann@zek", password="secret-ann")
     network.put("access/acl", **{"auth-id": "ann@zek", "path": "/system/network/interfaces/br5", "role": "Administrator"})
     ann = console.client("ann@zek")
-    assert "missing permissions" in refusal(ann, "POST", "network", iface="br6", type="bridge")
+    refused = ann.request("POST", f"{HOST}/network", {"iface": "br6", "type": "bridge"}).json
+    assert refused["status"] == 403 and "missing permissions" in refused["message"]
     ann.post(f"{HOST}/network", iface="br5", type="bridge")
     assert refusal(ann, "DELETE", "network/eth0") == "permission check failed"
     network.delete(f"{HOST}/network")

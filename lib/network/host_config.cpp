@@ -66,7 +66,7 @@ void edit_network_config(const std::optional<std::string>& digest, const std::fu
 
 std::string network_config_changes() {
   if (::access(kPendingFile, F_OK) != 0) return "";
-  return run({.arguments = {"diff", "-b", "-u", kInterfacesFile, kPendingFile},
+  return run({.arguments = {"diff", "-b", "-u", "-N", kInterfacesFile, kPendingFile},
               .accepts = [](int code) { return code == 1; }});
 }
 

@@ -22,6 +22,17 @@ VlanName split_vlan_name(const std::string& name) {
 
 }  // namespace
 
+std::vector<std::string_view> FileLine::words() const {
+  std::vector<std::string_view> all;
+  std::string_view rest = text;
+  for (std::size_t start; (start = rest.find_first_not_of(" \t\r\n\f\\")) != rest.npos;) {
+    rest.remove_prefix(start);
+    all.push_back(rest.substr(0, rest.find_first_of(" \t\r\n\f\\")));
+    rest.remove_prefix(all.back().size());
+  }
+  return all;
+}
+
 Interface& NetworkConfig::lookup(const std::string& name) {
   const auto found = interfaces.find(name);
   if (found == interfaces.end()) throw Error("interface '{}' does not exist.", name);

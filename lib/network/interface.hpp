@@ -100,15 +100,21 @@ struct Interface {
   }
 };
 
-struct NetworkConfig {
-  enum class Kind { interface, comment, option };
-  struct Item {
-    Kind kind;
-    std::string text;  // the interface's name, the comment without its mark, or the line
-    bool operator==(const Item&) const = default;
-  };
+// A line of the interfaces file as it stands there, or several that backslashes join.
+struct FileLine {
+  std::string text;
+  std::string interface = {};       // whose stanza it belongs to
+  bool in_inet6 = false;            // which of its two stanzas that is
+  std::string_view tells = {};      // the attribute, where the console knows it: "mtu"
+  bool of_ipv6 = false;             // which of two addresses, gateways or comments it tells
+  bool stays_with_changes = false;  // of what it tells, and goes with it only
 
-  std::vector<Item> order;  // what stands in the file one after the other; new interfaces follow at its end
+  std::vector<std::string_view> words() const;
+};
+
+struct NetworkConfig {
+  std::vector<FileLine> file;
+  std::map<std::string, Interface> as_read;  // what the file says
   std::map<std::string, Interface> interfaces;
 
   Interface& lookup(const std::string& name);

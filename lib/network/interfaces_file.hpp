@@ -8,7 +8,8 @@ namespace network {
 // Also tells which interfaces are up, and adds network cards that the text doesn't mention.
 NetworkConfig parse_interfaces(std::string_view text, const LinkTable& links);
 
-// Lines that the console has no use for stay where they were; blanks and the order within a stanza don't.
+// Every line stays as it was read, unless it tells what has changed since. Network cards that the text doesn't mention
+// get a stanza, and so does the loopback interface.
 std::string write_interfaces(const NetworkConfig& config);
 
 }  // namespace network

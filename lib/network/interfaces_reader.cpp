@@ -2,6 +2,7 @@
 
 #include "network/addresses.hpp"
 #include "network/interfaces_file.hpp"
+#include "network/lines.hpp"
 #include "schema/formats.hpp"
 #include "text/number.hpp"
 #include "text/quote.hpp"
@@ -9,116 +10,6 @@
 
 namespace network {
 namespace {
-
-constexpr std::string_view kBlanks = " \t\r\n\f";
-
-// What messages call the words that have a meaning of their own; all others are Text.
-constexpr std::pair<std::string_view, std::string_view> kKeywords[] = {
-    {"dhcp", "DHCP"},
-    {"address", "Address"},
-    {"auto", "Auto"},
-    {"gateway", "Gateway"},
-    {"inet", "Inet"},
-    {"inet6", "Inet6"},
-    {"iface", "Iface"},
-    {"loopback", "Loopback"},
-    {"manual", "Manual"},
-    {"netmask", "Netmask"},
-    {"static", "Static"},
-    {"mtu", "MTU"},
-    {"bridge-ports", "BridgePorts"},
-    {"bridge-vlan-aware", "BridgeVlanAware"},
-    {"vlan-id", "VlanId"},
-    {"vlan-raw-device", "VlanRawDevice"},
-    {"bond-slaves", "BondSlaves"},
-    {"bond-mode", "BondMode"},
-    {"bond-primary", "BondPrimary"},
-    {"bond-xmit-hash-policy", "BondXmitHashPolicy"},
-};
-
-// Attributes are the same with hyphens and with underscores.
-std::string canonical(std::string_view word) {
-  std::string name(word);
-  std::ranges::replace(name, '_', '-');
-  return name;
-}
-
-std::string_view kind_of(std::string_view word) {
-  if (word.empty()) return "Newline";
-  const auto found =
-      std::ranges::find(kKeywords, canonical(word), &std::pair<std::string_view, std::string_view>::first);
-  return found == std::end(kKeywords) ? "Text" : found->second;
-}
-
-// The words of the file, line by line. A backslash at the end of a line joins it with the next one.
-class Lines {
- public:
-  explicit Lines(std::string_view text) : rest_(text) {}
-
-  std::size_t number = 1;  // of the first line that hasn't been read to its end
-
-  bool next() {  // to the next line; false at the end of the file
-    if (rest_.empty()) return false;
-    line_.clear();
-    length_ = 0;
-    for (bool joins = true; joins && !rest_.empty(); ++length_) {
-      const std::size_t end = std::min(rest_.find('\n'), rest_.size());
-      line_ += rest_.substr(0, end);
-      rest_.remove_prefix(std::min(end + 1, rest_.size()));
-      line_.resize(line_.find_last_not_of(kBlanks) + 1);
-      joins = line_.ends_with('\\');
-      if (joins) line_.back() = ' ';
-    }
-    if (!text::is_utf8(line_)) throw Error("input error - stream did not contain valid UTF-8");
-    words_ = line_;
-    skip_blanks();
-    return true;
-  }
-
-  std::string_view line() const { return line_; }
-  bool is_indented() const { return kBlanks.contains(line_.front()); }
-  std::string_view word() const { return words_.substr(0, words_.find_first_of(kBlanks)); }  // empty at the line's end
-
-  std::string_view take() {
-    const std::string_view taken = word();
-    words_.remove_prefix(taken.size());
-    skip_blanks();
-    return taken;
-  }
-  std::string text() {
-    if (kind_of(word()) != "Text") throw Error("got unexpected token {} (expecting Text)", kind_of(word()));
-    return std::string(take());
-  }
-  void end() {
-    if (!word().empty()) throw Error("expected Newline, got {}", kind_of(word()));
-    number += length_;
-  }
-
-  std::string rest() {
-    std::string all;
-    while (!word().empty()) all.append(all.empty() ? "" : " ").append(take());
-    end();
-    return all;
-  }
-  std::vector<std::string> list() {
-    std::vector<std::string> names;
-    while (!word().empty()) {
-      if (kind_of(word()) != "Text")
-        throw Error("unable to parse interface list - unexpected token '{}'", kind_of(word()));
-      if (const auto name = take(); name != "none") names.emplace_back(name);
-    }
-    end();
-    return names;
-  }
-
- private:
-  void skip_blanks() { words_.remove_prefix(std::min(words_.find_first_not_of(kBlanks), words_.size())); }
-
-  std::string_view rest_;
-  std::string line_;
-  std::string_view words_;  // of the line, not yet taken
-  std::size_t length_ = 0;  // how many lines it joins
-};
 
 // The stanza that is being read. Its addresses are complete only at its end, as the netmask may follow them.
 struct Stanza {
@@ -243,6 +134,9 @@ constexpr Attribute kAttributes[] = {
      }},
 };
 
+// What ifupdown2 counts as a part of the address above it.
+constexpr std::string_view kOfAddress[] = {"netmask", "broadcast", "scope", "preferred-lifetime"};
+
 // Words that begin something new, indented or not; every other line belongs to the stanza above it. Lines of the
 // template engine stay between the stanzas.
 bool is_top_level(std::string_view word) {
@@ -257,12 +151,15 @@ class Parser {
 
   NetworkConfig parse() {
     try {
-      while (lines_.next()) read_line();
+      while (lines_.next()) {
+        config_.file.push_back({lines_.as_written()});
+        read_line();
+      }
       end_stanza();
     } catch (const Error& error) {
       throw Error("line {}: {}", lines_.number, error.message());
     }
-    settle_auto_lines();
+    settle_autostart();
     return std::move(config_);
   }
 
@@ -272,36 +169,53 @@ class Parser {
       read_comment();
     } else if (lines_.word().empty()) {
       stanza_.interrupted = true;
+      if (stanza_.interface) remember("");
       lines_.end();
     } else if (stanza_.interface && !is_top_level(lines_.word())) {
       read_attribute();
     } else {
       end_stanza();
       if (lines_.word() == "iface") return read_header();
-      if (lines_.word() == "auto") check_auto_line(lines_);
-      const bool of_unknown_stanza = lines_.is_indented() && !is_top_level(lines_.word());
-      add(NetworkConfig::Kind::option, (of_unknown_stanza ? "\t " : "") + lines_.rest());
+      if (lines_.word() == "auto") {
+        check_auto_line(lines_);
+        config_.file.back().tells = "auto";
+      }
+      lines_.rest();
     }
   }
 
-  void add(NetworkConfig::Kind kind, std::string text) { config_.order.push_back({kind, std::move(text)}); }
+  // What the line that is being read says of the stanza's interface.
+  FileLine& remember(std::string_view tells) {
+    FileLine& line = config_.file.back();
+    return line = {std::move(line.text), stanza_.interface->name, stanza_.only_ipv6, tells};
+  }
 
   void read_comment() {
     std::string text(text::trim(lines_.line().substr(1)));
     lines_.rest();
-    if (!stanza_.interface || stanza_.interrupted) return add(NetworkConfig::Kind::comment, std::move(text));
+    if (!stanza_.interface || stanza_.interrupted) return;
+    remember("comment").of_ipv6 = stanza_.only_ipv6;
     auto& comments = stanza_.comments();
     comments = comments && !comments->empty() ? *comments + '\n' + text : std::move(text);
     stanza_.end = lines_.number;
   }
 
   void read_attribute() {
-    const auto known = std::ranges::find(kAttributes, canonical(lines_.word()), &Attribute::name);
+    const std::string name = canonical(lines_.word());
+    const auto known = std::ranges::find(kAttributes, name, &Attribute::name);
+    FileLine& line = remember(known == std::end(kAttributes) ? "" : known->name);
     if (known == std::end(kAttributes)) {
       stanza_.lines().push_back(lines_.rest());
     } else {
       lines_.take();
       known->read(lines_, stanza_);
+    }
+    if (name == "address" || name == "gateway") {
+      line.of_ipv6 = line.text.contains(':');
+    } else if (std::ranges::count(kOfAddress, name) && !stanza_.addresses.empty()) {
+      line.tells = "address";
+      line.of_ipv6 = stanza_.addresses.back().second.is_ipv6;
+      line.stays_with_changes = name != "netmask" && name != "broadcast";
     }
     stanza_.interrupted = false;
     stanza_.end = lines_.number;
@@ -333,14 +247,13 @@ class Parser {
     lines_.end();
     if (!ipv4 && !ipv6) ipv4 = ipv6 = true;
 
-    const auto [found, added] = config_.interfaces.try_emplace(name, Interface{.name = name});
-    Interface& interface = found->second;
+    Interface& interface = config_.interfaces.try_emplace(name, Interface{.name = name}).first->second;
     if (ipv4 && interface.method) throw Error("inet configuration method already set.");
     if (ipv6 && interface.method6) throw Error("inet6 configuration method already set.");
     if (ipv4) interface.method = method;
     if (ipv6) interface.method6 = method;
-    if (added) add(NetworkConfig::Kind::interface, name);
     stanza_ = {.interface = &interface, .only_ipv6 = !ipv4, .end = lines_.number};
+    remember("iface");
   }
 
   void end_stanza() {
@@ -359,24 +272,12 @@ class Parser {
     lines_.number = number;
   }
 
-  // What `auto` says of interfaces that stand elsewhere, or of many at once, stays a line.
-  void settle_auto_lines() {
-    std::erase_if(config_.order, [&](NetworkConfig::Item& item) {
-      if (item.kind != NetworkConfig::Kind::option || (item.text != "auto" && !item.text.starts_with("auto ")))
-        return false;
-      std::string others = "auto";
-      for (const std::string_view name :
-           text::split(item.text.substr(std::min<std::size_t>(5, item.text.size())), ' ')) {
-        const auto found = config_.interfaces.find(std::string(name));
-        if (found != config_.interfaces.end()) {
-          found->second.autostart = true;
-        } else if (!name.empty()) {
-          others.append(" ").append(name);
-        }
-      }
-      item.text = others;
-      return others == "auto";
-    });
+  void settle_autostart() {
+    for (const FileLine& line : config_.file)
+      if (line.tells == "auto")
+        for (const std::string_view name : line.words())
+          if (const auto found = config_.interfaces.find(std::string(name)); found != config_.interfaces.end())
+            found->second.autostart = true;
   }
 
   Lines lines_;
@@ -390,7 +291,6 @@ void add_links(NetworkConfig& config, const LinkTable& links) {
     if (found == config.interfaces.end()) {
       if (!link.physical) continue;
       found = config.interfaces.emplace(name, Interface{.name = name, .method = ConfigMethod::manual}).first;
-      config.order.push_back({NetworkConfig::Kind::interface, name});
     } else {
       found->second.altnames = link.altnames;
     }
@@ -406,15 +306,6 @@ InterfaceType type_from_name(const std::string& name) {
   return kVlan.matches(name) ? InterfaceType::vlan : InterfaceType::unknown;
 }
 
-void add_loopback(NetworkConfig& config) {
-  const Interface loopback{
-      .name = "lo", .type = InterfaceType::loopback, .autostart = true, .method = ConfigMethod::loopback};
-  if (!config.interfaces.emplace("lo", loopback).second) return;
-  const auto first = std::ranges::find_if(
-      config.order, [](const NetworkConfig::Item& item) { return item.kind != NetworkConfig::Kind::comment; });
-  if (first != config.order.end()) config.order.insert(first, {NetworkConfig::Kind::interface, "lo"});
-}
-
 }  // namespace
 
 NetworkConfig parse_interfaces(std::string_view text, const LinkTable& links) {
@@ -422,7 +313,11 @@ NetworkConfig parse_interfaces(std::string_view text, const LinkTable& links) {
   add_links(config, links);
   for (auto& [name, interface] : config.interfaces)
     if (interface.type == InterfaceType::unknown) interface.type = type_from_name(name);
-  add_loopback(config);
+  config.interfaces.try_emplace(
+      "lo",
+      Interface{.name = "lo", .type = InterfaceType::loopback, .autostart = true, .method = ConfigMethod::loopback});
+  for (const FileLine& line : config.file)
+    if (line.tells == "iface") config.as_read.emplace(line.interface, config.interfaces.at(line.interface));
   return config;
 }
 

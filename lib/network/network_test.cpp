@@ -94,20 +94,14 @@ iface services inet static
     bridge-stp off
 )"};
 
-TEST(InterfacesFile, MeansTheSameOnceTheConsoleHasWrittenIt) {
+TEST(InterfacesFile, SaysToTheConsoleWhatItSaysToIfupdown) {
   for (const std::string_view text : kFiles) {
-    const auto before = query(std::string(text));
-    NetworkConfig config = parse_interfaces(text, {});
-    const std::string written = write_interfaces(config);
-    auto after = query(written);
-    EXPECT_EQ(before, after) << written;
-    EXPECT_EQ(write_interfaces(parse_interfaces(written, {})), written);
-
-    for (const auto& [name, interface] : config.interfaces) {
+    auto known = query(std::string(text));
+    for (const auto& [name, interface] : parse_interfaces(text, {}).interfaces) {
       std::multiset<std::string> addresses;
       for (const auto& cidr : {interface.cidr, interface.cidr6})
         if (cidr) addresses.insert(*cidr);
-      EXPECT_EQ(addresses, after[name]["address"]) << name;
+      EXPECT_EQ(addresses, known[name]["address"]) << name;
     }
   }
 }
@@ -116,11 +110,69 @@ std::string rewritten(std::string_view text) {
   return outcome([&] { return write_interfaces(parse_interfaces(text, {})); });
 }
 
-TEST(InterfacesFile, IsWrittenInOneForm) {
-  EXPECT_EQ(rewritten("#  one\n#two\n\nauto eth0 eth7\nsource  /etc/network/interfaces.d/*\n"
-                      "iface eth0 inet dhcp\r\n\tpost-up  a  b\n# mine\n\n# three\n\nvlan 5\n  some thing"),
-            "#one\n#two\n\nauto lo\niface lo inet loopback\n\nauto eth7\n\nsource /etc/network/interfaces.d/*\n\n"
-            "auto eth0\niface eth0 inet dhcp\n\tpost-up a b\n#mine\n\n#three\n\nvlan 5\n\n\t some thing\n\n");
+TEST(InterfacesFile, KeepsEveryLineThatTellsNothingNew) {
+  for (const std::string_view text : kFiles) EXPECT_EQ(rewritten(text), text);
+  EXPECT_EQ(rewritten("#  one\n\n source  x\r\niface a\n\tmtu 1 \\"),
+            "#  one\n\nauto lo\niface lo inet loopback\n\n source  x\r\niface a\n\tmtu 1\n");
+
+  constexpr std::string_view kStart = R"(auto lo bond0 eth1
+iface lo inet loopback
+iface eth1 inet static
+  address 192.0.2.2/24
+  broadcast 192.0.2.255
+  scope link
+  address 2001:db8::2/64
+  preferred-lifetime 0
+# by  hand ${x}
+iface eth1 inet6 dhcp
+
+  post-up echo "a  b"
+iface bond0 inet manual
+  bond-mode balance-alb
+  bond-primary eth2
+  bond-xmit_hash-policy layer2
+iface br0
+  address 2001:db8::3/64
+iface br1 inet manual
+  address 192.0.2.9
+  netmask 24
+)";
+  // Each change, and the lines that it takes away and brings.
+  const struct {
+    std::string name, changes, removed, added;
+  } cases[] = {
+      {"eth1", R"({"mtu": 1400})", "", "\tmtu 1400\n"},
+      {"eth1", R"({"cidr": "192.0.2.3/25"})", "  address 192.0.2.2/24\n  broadcast 192.0.2.255\n",
+       "\taddress 192.0.2.3/25\n"},
+      {"eth1", R"({"delete": ["cidr"]})", "  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n", ""},
+      {"br1", R"({"cidr": "192.0.2.9/25"})", "iface br1 inet manual\n  address 192.0.2.9\n  netmask 24\n",
+       "iface br1 inet static\n\taddress 192.0.2.9/25\n"},
+      {"eth1", R"({"autostart": false})", "auto lo bond0 eth1\n", "auto lo bond0\n"},
+      {"eth1", R"({"comments6": "b"})", "", "#b\n"},
+      {"bond0", R"({"comments": "a", "bond_mode": "balance-alb", "bond-primary": "eth2"})", "", "#a\n"},
+      {"bond0", R"({"bond_mode": "balance-rr"})",
+       "  bond-mode balance-alb\n  bond-primary eth2\n  bond-xmit_hash-policy layer2\n", "\tbond-mode balance-rr\n"},
+      {"br0", R"({"method": "dhcp"})", "iface br0\n", "iface br0 inet dhcp\n\niface br0 inet6 static\n\n"},
+      {"br0", R"({"autostart": true})", "", "auto br0\n"},
+  };
+  for (const auto& [name, changes, removed, added] : cases) {
+    NetworkConfig config = parse_interfaces(kStart, {});
+    update_interface(config, name, {json::parse(changes)});
+    std::multiset<std::string_view> gone, come;
+    const std::string after = write_interfaces(config);
+    for (const std::string_view line : text::split_lines(kStart)) gone.insert(line);
+    for (const std::string_view line : text::split_lines(after))
+      if (const auto same = gone.find(line); same != gone.end())
+        gone.erase(same);
+      else
+        come.insert(line);
+    const auto lines = [](std::string_view text) {
+      const auto all = text::split_lines(text);
+      return std::multiset<std::string_view>(all.begin(), all.end());
+    };
+    EXPECT_EQ(gone, lines(removed)) << after;
+    EXPECT_EQ(come, lines(added)) << after;
+  }
 }
 
 TEST(InterfacesFile, SaysWhatItCannotRead) {
@@ -171,7 +223,8 @@ TEST(Rules, KeepTheConfigurationWhole) {
       create_interface(config, name, given);
       check_config(config);
       config.interfaces = {{name, config.lookup(name)}};
-      config.order.clear();
+      config.file.clear();
+      config.as_read.clear();
       return write_interfaces(config);
     });
   };
@@ -181,7 +234,8 @@ TEST(Rules, KeepTheConfigurationWhole) {
       update_interface(config, name, {changes});
       check_config(config);
       config.interfaces = {{name, config.lookup(name)}};
-      config.order.clear();
+      config.file.clear();
+      config.as_read.clear();
       return write_interfaces(config);
     });
   };

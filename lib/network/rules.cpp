@@ -1,6 +1,7 @@
 #include "network/rules.hpp"
 
 #include <algorithm>
+#include <tuple>
 
 #include "network/addresses.hpp"
 #include "text/utf8.hpp"
@@ -26,6 +27,20 @@ void set_bridge_ports(Interface& interface, Names ports) {
 }
 void set_bond_slaves(Interface& interface, Names slaves) {
   set_ports(interface.slaves, interface, InterfaceType::bond, std::move(slaves));
+}
+
+// Comments stand in a file whose other lines run commands. What stands there already may be given back.
+void set_comments(std::optional<std::string>& comments, const std::optional<std::string>& given,
+                  const std::string& known) {
+  if (!given) return;
+  for (const std::string_view line : text::split(*given, '\n')) {
+    if (std::ranges::count(text::split(known, '\n'), line)) continue;
+    if (text::has_control_character(line)) throw Error("comments have no control characters but line feeds");
+    // ifupdown2 joins lines at a backslash, and its template engine runs what these enclose.
+    for (const char* mark : {"\\", "<%", "${"})
+      if (line.contains(mark)) throw Error("comments must not contain '{}'", mark);
+  }
+  comments = given;
 }
 
 // The host has one default gateway of each family.
@@ -58,29 +73,39 @@ void set_addresses(Interface& interface, const InterfaceUpdater& given) {
   set_address(interface.gateway6, given.gateway6, has_colon(given.gateway6), true);
 }
 
-// The addresses of the loopback interface don't make it another one.
-void settle_method(std::optional<ConfigMethod>& method, bool has_address) {
-  if (has_address && method != ConfigMethod::loopback) {
+// Who gives an address means a static one; whatever else is changed leaves the method alone. The addresses of the
+// loopback interface don't make it another one.
+void settle_method(std::optional<ConfigMethod>& method, bool has_address, bool is_changed) {
+  if (has_address && (is_changed || !method) && method != ConfigMethod::loopback) {
     method = ConfigMethod::fixed;
   } else if (!method) {
     method = ConfigMethod::manual;
   }
 }
-void settle_methods(Interface& interface) {
-  settle_method(interface.method, interface.cidr || interface.gateway);
-  settle_method(interface.method6, interface.cidr6 || interface.gateway6);
+void settle_methods(Interface& now, const Interface& before) {
+  settle_method(now.method, now.cidr || now.gateway,
+                std::tie(now.method, now.cidr, now.gateway) != std::tie(before.method, before.cidr, before.gateway));
+  settle_method(
+      now.method6, now.cidr6 || now.gateway6,
+      std::tie(now.method6, now.cidr6, now.gateway6) != std::tie(before.method6, before.cidr6, before.gateway6));
 }
 
+// A value may always be given back as it was shown, whatever wrote it.
 void set_bond_mode(Interface& interface, const InterfaceUpdater& given) {
   if (!given.bond_mode) return;
-  interface.bond_mode = given.bond_mode;
-  if (given.bond_primary) {
-    if (given.bond_mode != BondMode::active_backup) throw Error("bond-primary is only valid with Active/Backup mode");
+  const bool has_primary = given.bond_mode == BondMode::active_backup,
+             hashes = given.bond_mode == BondMode::lacp || given.bond_mode == BondMode::balance_xor;
+  if (interface.bond_mode != given.bond_mode) {
+    if (!has_primary) interface.bond_primary.reset();
+    if (!hashes) interface.bond_xmit_hash_policy.reset();
+    interface.bond_mode = given.bond_mode;
+  }
+  if (given.bond_primary && given.bond_primary != interface.bond_primary) {
+    if (!has_primary) throw Error("bond-primary is only valid with Active/Backup mode");
     interface.bond_primary = given.bond_primary;
   }
-  if (given.bond_xmit_hash_policy) {
-    if (given.bond_mode != BondMode::lacp && given.bond_mode != BondMode::balance_xor)
-      throw Error("bond_xmit_hash_policy is only valid with LACP(802.3ad) or balance-xor mode");
+  if (given.bond_xmit_hash_policy && given.bond_xmit_hash_policy != interface.bond_xmit_hash_policy) {
+    if (!hashes) throw Error("bond_xmit_hash_policy is only valid with LACP(802.3ad) or balance-xor mode");
     interface.bond_xmit_hash_policy = given.bond_xmit_hash_policy;
   }
 }
@@ -139,14 +164,6 @@ void check_bridge_ports(const NetworkConfig& config) {
 
 }  // namespace
 
-void check_comments(std::string_view text) {
-  for (const std::string_view line : text::split(text, '\n'))
-    if (text::has_control_character(line)) throw Error("comments have no control characters but line feeds");
-  // ifupdown2 joins lines at a backslash, and its template engine runs what these enclose.
-  for (const char* mark : {"\\", "<%", "${"})
-    if (text.contains(mark)) throw Error("comments must not contain '{}'", mark);
-}
-
 void create_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given) {
   if (config.interfaces.contains(name)) throw Error("interface '{}' already exists", name);
   Interface interface{.name = name,
@@ -154,9 +171,9 @@ void create_interface(NetworkConfig& config, const std::string& name, const Inte
                       .autostart = given.autostart.value_or(false),
                       .method = given.method,
                       .method6 = given.method6,
-                      .comments = given.comments,
-                      .comments6 = given.comments6,
                       .mtu = given.mtu};
+  set_comments(interface.comments, given.comments, "");
+  set_comments(interface.comments6, given.comments6, "");
   set_addresses(interface, given);
   check_default_gateways(config, name, given);
   if (interface.type == InterfaceType::bridge) {
@@ -170,7 +187,7 @@ void create_interface(NetworkConfig& config, const std::string& name, const Inte
   } else {
     throw Error("creating network interface type '{}' is not supported", display_name(interface.type));
   }
-  settle_methods(interface);
+  settle_methods(interface, {});
   config.interfaces.emplace(name, std::move(interface));
 }
 
@@ -184,6 +201,7 @@ void update_interface(NetworkConfig& config, const std::string& name, const sche
   if (given.type && given.type != interface.type)
     throw Error("got unexpected interface type ({} != {})", display_name(*given.type), display_name(interface.type));
 
+  const Interface before = interface;
   changes.delete_from(interface);
   if (changes.deletes("bridge_ports")) set_bridge_ports(interface, {});
   if (changes.deletes("slaves")) set_bond_slaves(interface, {});
@@ -191,8 +209,8 @@ void update_interface(NetworkConfig& config, const std::string& name, const sche
   copy(interface.method, given.method);
   copy(interface.method6, given.method6);
   copy(interface.mtu, given.mtu);
-  copy(interface.comments, given.comments);
-  copy(interface.comments6, given.comments6);
+  set_comments(interface.comments, given.comments, before.comments.value_or(""));
+  set_comments(interface.comments6, given.comments6, before.comments6.value_or(""));
   if (given.bridge_ports) set_bridge_ports(interface, *given.bridge_ports);
   if (given.slaves) set_bond_slaves(interface, *given.slaves);
   copy(interface.bridge_vlan_aware, given.bridge_vlan_aware);
@@ -200,7 +218,7 @@ void update_interface(NetworkConfig& config, const std::string& name, const sche
   copy(interface.vlan_raw_device, given.vlan_raw_device);
   set_bond_mode(interface, given);
   set_addresses(interface, given);
-  settle_methods(interface);
+  settle_methods(interface, before);
 }
 
 void check_config(const NetworkConfig& config) {

@@ -10,9 +10,6 @@ inline constexpr schema::Schema kInterfaceNameSchema{kInterfaceName};
 inline constexpr schema::Schema kInterfaceList{
     schema::ArraySchema{.description = "Network interface list.", .items = &kInterfaceNameSchema}};
 
-// Comments stand in a file whose other lines run commands.
-void check_comments(std::string_view text);
-
 struct InterfaceUpdater {
   std::optional<InterfaceType> type;
   std::optional<bool> autostart;
@@ -31,7 +28,6 @@ struct InterfaceUpdater {
   static constexpr auto fields() {
     using namespace schema;
     using T = InterfaceUpdater;
-    constexpr StringSchema kComments{.format = &check_comments};
     constexpr StringSchema kPorts{.description = "A list of network devices, comma separated.",
                                   .format = PropertyStringFormat{&kInterfaceList}};
     return Fields{
@@ -39,9 +35,8 @@ struct InterfaceUpdater {
         field<&T::autostart>("Autostart interface.").when_deleted("Delete autostart flag"),
         field<&T::method>("Interface configuration method").when_deleted("Delete the whole IPv4 configuration entry."),
         field<&T::method6>("Interface configuration method").when_deleted("Delete the whole IPv6 configuration entry."),
-        field<&T::comments>("Comments (inet, may span multiple lines)", kComments).when_deleted("Delete IPv4 comments"),
-        field<&T::comments6>("Comments (inet6, may span multiple lines)", kComments)
-            .when_deleted("Delete IPv6 comments"),
+        field<&T::comments>("Comments (inet, may span multiple lines)").when_deleted("Delete IPv4 comments"),
+        field<&T::comments6>("Comments (inet6, may span multiple lines)").when_deleted("Delete IPv6 comments"),
         field<&T::cidr>("IPv4 address with netmask (CIDR notation).", StringSchema{.format = &ipv4_cidr_pattern})
             .when_deleted("Delete the IPv4 address property."),
         field<&T::gateway>("IPv4 address.", StringSchema{.format = &ipv4_pattern})

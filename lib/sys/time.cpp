@@ -148,7 +148,9 @@ void set_time_zone(const std::string& name) {
   namespace fs = std::filesystem;
   const fs::path zone = "/usr/share/zoneinfo/" + name;
   std::error_code error;
-  if (std::ranges::find(zone, "..") != zone.end() || !fs::is_regular_file(zone, error))
+  // Tables lie there too.
+  if (std::ranges::find(zone, "..") != zone.end() || !fs::is_regular_file(zone, error) ||
+      !read_file(zone).starts_with("TZif"))
     throw Error("No such timezone.");
   replace_file_atomically("/etc/timezone", name, {.mode = 0644, .owner = 0, .group = 0}, true);
 

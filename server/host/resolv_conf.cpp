@@ -81,7 +81,9 @@ void update_dns(const ResolvConf& given, const std::vector<ResolvConfProperty>& 
   for (const ResolvConfProperty property : deleted)
     (content.settings.*kServers[static_cast<std::size_t>(property)]).reset();
   std::string text = content.search_lines;
-  if (given.search) text = given.search->empty() ? "" : fmt::format("search {}\n", *given.search);
+  // Only the first of several domains is shown: given back as it was, it stands for all of them.
+  if (given.search && given.search != content.settings.search)
+    text = given.search->empty() ? "" : fmt::format("search {}\n", *given.search);
   for (const auto server : kServers)
     if (const auto& address = given.*server ? given.*server : content.settings.*server)
       text += fmt::format("nameserver {}\n", *address);

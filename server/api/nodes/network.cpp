@@ -84,9 +84,10 @@ ShownInterface read_interface(AtInterface at, RpcEnvironment env) {
 
 // The interface to create stands in the body of the request, which the access rule of the method can't see.
 void create_interface(CreateInterface given, RpcEnvironment env) {
-  access_control::CachedUserInfo::load()->check_privs(
-      access_control::caller_of(env), std::array<std::string_view, 4>{"system", "network", "interfaces", given.iface},
-      access_control::kSystemModify);
+  const std::string path = "system/network/interfaces/" + given.iface;
+  if (!access_control::CachedUserInfo::load()->holds(access_control::caller_of(env), path,
+                                                     access_control::kSystemModify))
+    throw Error::http(403, "missing permissions 'System.Modify' on '/{}'", path);
   if (!given.type) throw Error("missing parameter 'type'");
   network::edit_network_config({}, [&](NetworkConfig& config) { create_interface(config, given.iface, given); });
 }

@@ -51,17 +51,19 @@ std::string block(std::string_view title, std::string_view text) {
   return fmt::format("`$ {}`\n```\n{}\n```", title, text);
 }
 
-// Reports are handed on, so passwords inside addresses must not stand in them.
-std::string without_passwords(std::string text) {
-  static const re2::RE2 kCredentials(R"((://[^/\s:@]*):[^/\s@]*@)");
-  re2::RE2::GlobalReplace(&text, kCredentials, R"(\1:***@)");
+// Reports are handed on, so what proves an identity inside an address must not stand in them. A token may be there in
+// place of a name, and a password may have blanks; the proxy's address may go without a scheme.
+std::string without_credentials(std::string text) {
+  static const re2::RE2 kAddress(R"(://[^/\r\n]*@)"), kProxy(R"((?m)(http-proxy:[ \t]*(?:http://)?).*@)");
+  re2::RE2::GlobalReplace(&text, kProxy, R"(\1***@)");
+  re2::RE2::GlobalReplace(&text, kAddress, "://***@");
   return text;
 }
 
 std::string read_content(const fs::path& path) {
   try {
     const auto content = sys::read_file_if_exists(path);
-    return content ? without_passwords(text::to_utf8(*content)) : "# file does not exist";
+    return content ? text::to_utf8(*content) : "# file does not exist";
   } catch (const Error& error) {
     return fmt::format("unable to read '{}' - {}", path.string(), error.message());
   }
@@ -138,8 +140,8 @@ std::string get_report(AtHost, RpcEnvironment) {
   const std::string file_sections = files();
   std::vector<std::string> blocks;
   for (const std::string_view command : kCommands) blocks.push_back(command_block(command, output_of(command)));
-  return fmt::format("## COMMANDS \n\n {}\n\n## FUNCTIONS\n\n{}\n## FILES\n\n{}\n", fmt::join(blocks, "\n\n"), load(),
-                     file_sections);
+  return without_credentials(fmt::format("## COMMANDS \n\n {}\n\n## FUNCTIONS\n\n{}\n## FILES\n\n{}\n",
+                                         fmt::join(blocks, "\n\n"), load(), file_sections));
 }
 
 constexpr Permission kMayRead = privilege("system/status", access_control::kSystemAudit);
