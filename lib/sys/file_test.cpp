@@ -111,6 +111,8 @@ TEST_F(Files, AreNotReachedByRootThroughLinksOfOthers) {
   EXPECT_EQ(read_file(directory_ / "theirs" / "directory" / "key"), "key");  // all links are root's own
   ASSERT_EQ(chown((directory_ / "theirs").c_str(), 33, 33), 0);
   EXPECT_THAT(outcome([&] { read_file(directory_ / "theirs" / "file"); }), HasSubstr("os error 40"));
+  ASSERT_EQ(mkfifo((directory_ / "theirs" / "pipe").c_str(), 0666), 0);
+  EXPECT_THAT(outcome([&] { read_file(directory_ / "theirs" / "pipe"); }), HasSubstr("is no ordinary file"));
   const fs::path link = directory_ / "theirs" / "directory";
   EXPECT_NE(outcome([&] { read_file(link / "key"); }), "no error");
   EXPECT_NE(outcome([&] { replace_file_atomically(link / "key", "changed", {}, false); }), "no error");

@@ -4,6 +4,7 @@
 #include <fmt/format.h>
 #include <sys/stat.h>
 
+#include "text/quote.hpp"
 #include "text/system_error.hpp"
 
 namespace sys {
@@ -31,7 +32,12 @@ GuardedPath::GuardedPath(const std::filesystem::path& path) : path_(path) {
 
 Fd open_guarded(const std::filesystem::path& path, int flags) {
   const GuardedPath guarded(path);
-  return Fd(open(guarded.c_str(), flags | guarded.no_links()));
+  if (!guarded.no_links()) return Fd(open(guarded.c_str(), flags));
+  Fd file(open(guarded.c_str(), flags | guarded.no_links() | O_NONBLOCK));
+  struct stat status;
+  if (file && (fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode)))
+    throw Error("{} is no ordinary file", text::quoted(path.native()));
+  return file;
 }
 
 }  // namespace sys

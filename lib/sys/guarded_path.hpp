@@ -23,7 +23,7 @@ class GuardedPath {
   int flags_ = 0;
 };
 
-// open() for such a path.
+// open() for such a path. Where others may write, only ordinary files are opened: a pipe would never end.
 Fd open_guarded(const std::filesystem::path& path, int flags);
 
 // O_NOFOLLOW if this process is root and others may write into the directory.

@@ -172,12 +172,17 @@ Async<TaskStatus> get_task_status(TaskParameter parameters, RpcEnvironment env) 
   co_return status;
 }
 
+sys::Fd open_log(const Upid& upid) {
+  sys::Fd file = sys::open_guarded(daemons::upid_log_path(upid), O_RDONLY | O_CLOEXEC);
+  if (!file) throw SystemError();
+  return file;
+}
+
 http::Response download_log(const ReadTaskLog& parameters) {
   if (parameters.start || parameters.limit || parameters.test_status)
     throw Error("Parameter 'download' cannot be used with other parameters");
   const Upid& upid = parameters.upid;
-  sys::Fd file(open(daemons::upid_log_path(upid).c_str(), O_RDONLY | O_CLOEXEC));
-  if (!file) throw SystemError();
+  sys::Fd file = open_log(upid);
   std::string name =
       fmt::format("task-{}-{}-{}.log", upid.node, upid.worker_type, sys::epoch_to_rfc3339_utc(upid.starttime));
   return {.headers = {{"Content-Type", "text/plain"}, {"Content-Disposition", "attachment; filename=" + name}},
@@ -186,8 +191,8 @@ http::Response download_log(const ReadTaskLog& parameters) {
 
 TaskLog read_lines(const ReadTaskLog& parameters) {
   std::uint64_t start = parameters.start.value_or(0), limit = parameters.limit.value_or(50);
-  std::ifstream file(daemons::upid_log_path(parameters.upid));
-  if (!file) throw SystemError();
+  const sys::Fd opened = open_log(parameters.upid);
+  std::ifstream file(fmt::format("/proc/self/fd/{}", opened.get()));
   TaskLog log;
   for (std::string line; std::getline(file, line);) {
     if (++log.total < start || (limit && log.data.size() >= limit)) continue;
