@@ -1,6 +1,7 @@
 """The packages of the console's own host, beside what APT itself says about them."""
 
 import hashlib
+import os
 import time
 from pathlib import Path
 
@@ -59,6 +60,29 @@ def test_what_apt_lists_is_what_the_console_lists(client, repository):
     assert f"Installed: {listed['hostname']['OldVersion']}\n  Candidate: {listed['hostname']['Version']}" in policy
     assert listed["hostname"]["Origin"] == "Fleet Tests"
     assert client.get(f"{APT}/changelog", name="hostname") == CHANGELOG
+
+
+def test_a_fault_lasts_no_longer_than_its_cause(client, repository):
+    state = Path("/var/lib/quorvex-fleet-console/pkg-state.json")
+    state.unlink(missing_ok=True)
+    os.mkfifo(state)
+    client.get(f"{APT}/update")
+    assert state.is_file()
+
+    broken = Path("/etc/apt/apt.conf.d/99broken")
+    broken.write_text("{\n")
+    for _ in range(2):
+        assert "Syntax error /etc/apt/apt.conf.d/99broken" in client.request("GET", f"{APT}/versions").json["message"]
+    broken.unlink()
+    assert client.get(f"{APT}/versions")
+
+    away, loop = SOURCES / "away.list", SOURCES / "loop.list"
+    away.write_text("deb [trusted=yes] http://127.0.0.1:1 stable main\n")
+    assert end_of(client, client.post(f"{APT}/update", quiet=True)) == "WARNINGS: 1"
+    away.unlink()
+    loop.symlink_to(loop)
+    assert [error["path"] for error in client.get(f"{APT}/repositories")["errors"]] == [str(loop)]
+    loop.unlink()
 
 
 def test_apt_reads_the_same_from_files_that_the_console_has_written(client, repository):

@@ -63,6 +63,7 @@ def test_a_node_that_is_looked_at_changes_only_its_own_entry(console, client, fl
     fleet.vault.packages["localhost"].updates = []
     assert client.get("vxq/remotes/east/nodes/node2/apt/update") == []
     assert client.get("dqz/remotes/vault/nodes/any-name/apt/update") == []
+    assert client.get("vxq/remotes/east/nodes/localhost/apt/update")  # one of them, and no further node
     wait_for(lambda: summary(client)["vault"] != before["vault"])
     after = summary(client)
     for remote, node in ("east", "node2"), ("vault", "localhost"):

@@ -50,6 +50,13 @@ TEST(RepositoryText, ListLinesAreRead) {
   for (const auto& [line, message] : wrong) EXPECT_EQ(parse(line), message) << line;
 }
 
+TEST(RepositoryText, RemarksAreNoEntries) {
+  const char* remarks = "# deb uri suite [component1]\n# deb packages of the vendor\n#deb file:/srv/a x\n";
+  const RepositoryText text = parse_repositories(list, std::string(remarks) + "deb file:/srv/a x/\n");
+  ASSERT_EQ(text.entries.size(), 1u);
+  EXPECT_EQ(write_repositories(text), std::string(remarks) + "deb file:/srv/a x/ \n");
+}
+
 TEST(RepositoryText, SourcesStanzasAreRead) {
   const auto parse = [](std::string_view text) { return outcome([&] { return first_entry(sources, text); }); };
   EXPECT_EQ(parse("# both\n \nTYPES: deb deb-src\nURIs: file:/a#b\n# in between\n  file:/c\nSuites: old\nSuites: x/\n"
@@ -166,7 +173,10 @@ TEST(Notes, ReleaseFilesHaveTheirNamesFromApt) {
        {"http://a.example/debian", "https://user:word@a.example:8080/x_y/~z", "http://a.example/d é%"})
     EXPECT_EQ(apt_lists_release_path("/lists", uri + "/", "b/updates", "InRelease"),
               "/lists/" + URItoFileName(uri + "/dists/b/updates/InRelease"));
-  EXPECT_EQ(apt_lists_release_path("/lists", "file:///srv/a", "./", "Release"), "/lists/_srv_a_._Release");
+  const std::pair<const char*, const char*> flat[]{
+      {"./", "_srv_a_._Release"}, {"/", "_srv_a_Release"}, {"b/c/", "_srv_a_b_c_Release"}};
+  for (const auto& [suite, name] : flat)
+    EXPECT_EQ(apt_lists_release_path("/lists", "file:/srv/a", suite, "Release"), fmt::format("/lists/{}", name));
 }
 
 TEST(StandardRepositories, AreFoundInTheFiles) {

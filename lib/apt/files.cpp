@@ -67,7 +67,8 @@ void write_repository_file(const RepositoryFile& file) {
 }  // namespace
 
 std::optional<APTRepositoryFileType> repository_file_type(const std::string& path) {
-  if (fs::is_directory(path)) return std::nullopt;
+  std::error_code unreadable;  // the reader will say so
+  if (fs::is_directory(path, unreadable)) return std::nullopt;
   const std::string_view name = std::string_view(path).substr(path.rfind('/') + 1);
   if (name.starts_with('.') || name.ends_with('~')) return std::nullopt;
   const std::size_t dot = name.rfind('.');

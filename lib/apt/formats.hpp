@@ -12,6 +12,7 @@ inline std::string_view trim(std::string_view text) {
 }
 
 APTRepositoryPackageType parse_package_type(std::string_view text);
+void check_repository_entry(const APTRepository& entry);  // APT itself would refuse the whole file
 
 RepositoryText parse_list_file(std::string_view text);
 RepositoryText parse_sources_file(std::string_view text);

@@ -85,6 +85,7 @@ std::optional<RepositoryEntry> parse_list_line(std::string_view line, std::strin
   if (const std::size_t start = line.find_first_not_of("#\t\f\r "); line.starts_with('#') && start != line.npos) try {
       std::string trial = comment;
       if (auto entry = parse_entry(line.substr(start), trial)) {
+        check_repository_entry(*entry);
         set_entry_enabled(*entry, false);
         comment = std::move(trial);
         return entry;

@@ -1,6 +1,6 @@
 #include "apt/notes.hpp"
 
-#include <filesystem>
+#include <apt-pkg/strutl.h>
 
 #include "apt/formats.hpp"
 #include "sys/read.hpp"
@@ -108,29 +108,12 @@ std::vector<APTRepositoryInfo> collect_repository_infos(const std::vector<Reposi
 
 std::string apt_lists_release_path(const std::string& lists, std::string_view uri, std::string_view suite,
                                    std::string_view name) {
-  const bool is_http = uri.starts_with("http://") || uri.starts_with("https://");
-  if (const std::size_t scheme = uri.find("://"); scheme != uri.npos) uri.remove_prefix(scheme + 3);
-  if (is_http) uri.remove_prefix(uri.find('@') + 1);
-  if (uri.ends_with('/')) uri.remove_suffix(1);
-  std::string file;
-  for (const char c : uri) {
-    constexpr std::string_view kEscaped = "\\|{}[]<>\"^~_=!@#$%&*";
-    if (c == '/')
-      file += '_';
-    else if (c > ' ' && c < 0x7F && !kEscaped.contains(c))
-      file += c;
-    else
-      file += fmt::format("%{:02x}", static_cast<unsigned char>(c));
-  }
-  if (suite == "./") {
-    file += "_._";
-  } else if (suite == "/") {
-    file += "_";
-  } else {
-    file.append("_dists_").append(suite) += '_';
-    std::ranges::replace(file, '/', '_');
-  }
-  return fmt::format("{}/{}{}", lists, file, name);
+  std::string file = fmt::format("{}/", uri.substr(0, uri.size() - uri.ends_with('/')));
+  if (!suite.ends_with('/'))
+    file += fmt::format("dists/{}/", suite);
+  else if (suite != "/")  // such a suite is a directory of its own
+    file += suite;
+  return fmt::format("{}/{}", lists, URItoFileName(file.append(name)));
 }
 
 }  // namespace apt

@@ -33,8 +33,10 @@ std::string to_text(const char* text, const char* otherwise = "unknown") {
 class Database {
  public:
   Database() {
-    static const bool is_ready = pkgInitConfig(*_config) && pkgInitSystem(*_config, _system);
-    if (!is_ready || !file_.BuildCaches(nullptr, false) || !file_.BuildPolicy()) throw_errors();
+    _config->Clear();  // APT's settings are as new as the packages
+    if (!pkgInitConfig(*_config) || !pkgInitSystem(*_config, _system) || !file_.BuildCaches(nullptr, false) ||
+        !file_.BuildPolicy())
+      throw_errors();
     records_.emplace(*file_.GetPkgCache());
   }
   ~Database() { _error->Discard(); }
@@ -76,9 +78,10 @@ bool differ(const char* a, const char* b) { return std::string_view(a) != b; }
 PackageLists read_package_lists() {
   static std::mutex mutex;
   const std::lock_guard guard(mutex);
-  Database database;
+  Database();  // brings APT's own cache up to date, which can take long and is no change of the packages
   PackageLists lists;
-  clock_gettime(CLOCK_REALTIME, &lists.read_at);
+  clock_gettime(CLOCK_REALTIME_COARSE, &lists.read_at);  // as files have it
+  Database database;
   std::vector<APTUpdateInfo> installed;
   std::set<std::string> required;
   for (auto package = database.packages().PkgBegin(); !package.end(); ++package) {

@@ -5,9 +5,7 @@
 #include "text/utf8.hpp"
 
 namespace apt {
-namespace {
 
-// APT itself would refuse the whole file.
 void check_repository_entry(const APTRepository& entry) {
   if (entry.Types.empty()) throw Error("missing package type(s)");
   if (entry.URIs.empty()) throw Error("missing URI(s)");
@@ -24,6 +22,8 @@ void check_repository_entry(const APTRepository& entry) {
   if (entry.URIs.size() > 1) throw Error("more than one URI");
   if (entry.Suites.size() > 1) throw Error("more than one suite");
 }
+
+namespace {
 
 void check_all(const std::vector<RepositoryEntry>& entries) {
   for (std::size_t i = 0; i < entries.size(); ++i) try {

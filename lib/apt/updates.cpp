@@ -70,8 +70,8 @@ void update_apt_database(UpdateDatabase options, std::function<bool()> is_given_
   const auto result = sys::execute({.arguments = {"apt-get", "update"}, .is_given_up = std::move(is_given_up)});
   if (!options.quiet) logging::info("{}", result.output);
   if (WIFSIGNALED(result.wait_status)) throw Error("terminated by signal");
-  // What could be fetched counts, so a source that fails is no reason to give up.
-  if (result.wait_status != 0)
+  // What could be fetched counts, so a source that fails is no reason to give up. APT's own exit code is often 0 then.
+  if (result.wait_status != 0 || !result.errors.empty())
     logging::warn("{}", result.errors.empty() ? std::string_view("no error message") : result.errors);
   store_package_state(read_package_lists(), options.notify);
 }

@@ -5,6 +5,7 @@
 #include "async/semaphore.hpp"
 #include "async/shared.hpp"
 #include "daemon/worker_task.hpp"
+#include "logging/log.hpp"
 #include "schema/update.hpp"
 #include "server/api/changelog.hpp"
 #include "server/api/nodes/host.hpp"
@@ -67,7 +68,11 @@ Async<std::shared_ptr<const apt::PackageLists>> read_package_lists() {
   return lists.get([] {
     return async::blocking([] {
       apt::PackageLists found = apt::read_package_lists();
-      apt::store_package_state(found);
+      try {
+        apt::store_package_state(found);
+      } catch (const Error& error) {  // the next request finds out anew
+        logging::warn("{}", error.message());
+      }
       return found;
     });
   });

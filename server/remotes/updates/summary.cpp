@@ -79,7 +79,11 @@ Async<void> refresh_all_remote_updates() {
 }
 
 Async<void> update_cached_node_summary(Remote remote, std::string node, NodeUpdateSummary summary) {
-  if (remote.type == zek::RemoteType::dqz) node = "localhost";  // by whatever name it was asked
+  if (remote.type == zek::RemoteType::dqz) {
+    node = "localhost";  // by whatever name it was asked
+  } else if (node == "localhost") {
+    co_return;  // whichever node of the cluster that was
+  }
   try {
     co_await async::blocking([=] {
       global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& all) {
