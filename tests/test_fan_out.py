@@ -65,7 +65,7 @@ def test_memory_stays_flat(simulation):
 @pytest.fixture(scope="module")
 def clusters(console, simulation):
     """One that answers, one that needs more than a second for each answer, and one that never answers."""
-    clusters = [simulation.cluster(name, guests=0) for name in ("good", "slow", "silent")]
+    clusters = [simulation.cluster(name, guests=guests) for name, guests in (("good", 0), ("slow", 20), ("silent", 0))]
     for cluster in clusters:
         cluster.options = {"allowed-tags": [], "location": "latitude=60,longitude=10"}
         console.client().post("remotes/remote", **cluster.registration())
@@ -101,5 +101,5 @@ def test_lists_forget_a_silence_when_it_ends(console, clusters):
         for path, (shown, seconds) in zip(lists, pool.map(ask, lists)):
             assert "good" in shown and "silent" not in shown, path
         time.sleep(1.5)
-        for path, (shown, _) in zip(lists, pool.map(ask, lists)):
-            assert shown == {"good", "slow"}, path
+        for path, (shown, seconds) in zip(lists, pool.map(ask, lists)):
+            assert shown == {"good", "slow"} and seconds < 14, path

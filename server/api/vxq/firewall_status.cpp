@@ -75,19 +75,24 @@ struct RemoteFirewallSummary {
   }
 };
 
+using Clock = std::chrono::steady_clock;
+
 server::Questions questions;  // to clusters, their nodes and their guests
 
-// Asks about one place after the other. When two in a row are silent, the rest isn't asked.
+// Asks about one place after the other. When two in a row are silent, the rest isn't asked. From `end` on, slow answers
+// count as silence: a cluster may have a thousand guests, and others wait for the list.
 class Interview {
  public:
-  explicit Interview(async::Semaphore places) : places_(std::move(places)) {}
+  explicit Interview(async::Semaphore places, Clock::time_point end = Clock::time_point::max())
+      : places_(std::move(places)), end_(end) {}
 
   // Nothing where there is no answer.
   template <class T>
   Async<std::optional<T>> ask(std::string name, Async<T> question) {
     try {
+      const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - Clock::now());
       co_return co_await questions.ask(std::move(name), std::move(question), places_,
-                                       silent_ > 0 ? server::kTurn : server::kPatience);
+                                       std::min(left, silent_ > 0 ? server::kTurn : server::kPatience));
     } catch (const std::exception&) {
       co_return std::nullopt;
     }
@@ -110,6 +115,7 @@ class Interview {
 
  private:
   async::Semaphore places_;
+  Clock::time_point end_;
   int silent_ = 0;  // in a row
 };
 
@@ -119,8 +125,7 @@ Async<std::vector<ClusterResource>> list_guests(const VxqClient& cluster) {
 
 // `guests` are those of the whole cluster.
 Async<NodeFirewallSummary> summarize_node(VxqClient cluster, std::string remote, std::string node,
-                                          const std::vector<ClusterResource>& guests, async::Semaphore places) {
-  Interview interview(std::move(places));
+                                          const std::vector<ClusterResource>& guests, Interview interview) {
   const std::string name = fmt::format("{}/{}", remote, node);
   NodeFirewallSummary summary{.node = node};
   summary.status = co_await interview.summarize(name, cluster(vxq::get_node_firewall_options, node),
@@ -140,9 +145,8 @@ Async<NodeFirewallSummary> summarize_node(VxqClient cluster, std::string remote,
   co_return summary;
 }
 
-Async<RemoteFirewallSummary> summarize_remote(Remote remote, async::Semaphore places) {
+Async<RemoteFirewallSummary> summarize_remote(Remote remote, Interview interview) {
   const VxqClient cluster(server::connect_to_remote(remote));
-  Interview interview(places);
   Status status;
   const auto guests = co_await interview.ask(remote.id, list_guests(cluster));
   if (guests)
@@ -155,7 +159,7 @@ Async<RemoteFirewallSummary> summarize_remote(Remote remote, async::Semaphore pl
   const async::Semaphore own(server::kCallsAtOncePerRemote);
   auto summarize = [&](std::string node) -> Async<NodeFirewallSummary> {
     const auto place = co_await own.acquire();
-    co_return co_await summarize_node(cluster, remote.id, std::move(node), known, places);
+    co_return co_await summarize_node(cluster, remote.id, std::move(node), known, interview);
   };
   std::vector<Async<NodeFirewallSummary>> members;
   for (const std::string& node : *nodes) members.push_back(summarize(node));
@@ -164,20 +168,25 @@ Async<RemoteFirewallSummary> summarize_remote(Remote remote, async::Semaphore pl
   co_return summary;
 }
 
-Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters) {
+Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters, Clock::time_point end) {
+  const auto summarize = [end](Remote remote, async::Semaphore places) {
+    return summarize_remote(std::move(remote), Interview(std::move(places), end));
+  };
   std::vector<RemoteFirewallSummary> all;
-  for (auto& [cluster, summary] : co_await server::ask_all(std::move(clusters), summarize_remote))
+  for (auto& [cluster, summary] : co_await server::ask_all(std::move(clusters), summarize))
     all.push_back(summary.value_or(RemoteFirewallSummary{.remote = cluster.id}));
   co_return all;
 }
 
 Async<std::vector<RemoteFirewallSummary>> get_all(NoParameters, RpcEnvironment env) {
-  co_return co_await summarize_all(co_await async::blocking(
-      [env] { return server::visible_remotes(server::Scope(env, {}), {.type = zek::RemoteType::vxq}); }));
+  auto clusters = co_await async::blocking(
+      [env] { return server::visible_remotes(server::Scope(env, {}), {.type = zek::RemoteType::vxq}); });
+  co_return co_await summarize_all(std::move(clusters), Clock::now() + server::kPatience);
 }
 
 Async<RemoteFirewallSummary> get_of_remote(InRemote at, RpcEnvironment) {
-  co_return (co_await summarize_all({server::configured_remote(at.remote, zek::RemoteType::vxq)})).front();
+  const Remote remote = server::configured_remote(at.remote, zek::RemoteType::vxq);
+  co_return (co_await summarize_all({remote}, Clock::time_point::max())).front();
 }
 
 }  // namespace
@@ -196,7 +205,7 @@ constinit const Router node_firewall_status =
                [](const VxqClient& cluster, InNode at) -> Async<NodeFirewallSummary> {
                  const auto guests = co_await list_guests(cluster);
                  co_return co_await summarize_node(cluster, at.remote, at.node, guests,
-                                                   async::Semaphore(server::kCallsAtOnce));
+                                                   Interview(async::Semaphore(server::kCallsAtOnce)));
                }>;
 
 }  // namespace api
