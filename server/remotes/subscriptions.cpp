@@ -69,6 +69,17 @@ Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known, async::Se
   co_return known;
 }
 
+Async<NodeSubscriptions> fetch_and_store(Remote remote, NamespacedCache cache,
+                                         std::optional<CacheEntry<CachedSubscriptionState>> known,
+                                         async::Semaphore places) {
+  const auto nodes =
+      co_await fetch(std::move(remote), known ? known->value.node_info : NodeSubscriptions(), std::move(places));
+  // The answers are as old as the oldest of them.
+  const std::int64_t timestamp = known ? known->timestamp : sys::epoch_i64();
+  co_return co_await async::blocking(
+      [=] { return cache.set_if_newer(kKey, CachedSubscriptionState{nodes}, timestamp).node_info; });
+}
+
 }  // namespace
 
 Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max_age, async::Semaphore places) {
@@ -77,12 +88,7 @@ Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max
       co_await async::blocking([=] { return cache.get_if_readable<CachedSubscriptionState>(kKey, kKey, max_age); });
   const auto has_answered = [](const auto& node) { return node.second.has_value(); };
   if (known && std::ranges::all_of(known->value.node_info, has_answered)) co_return known->value.node_info;
-  auto nodes =
-      co_await fetch(std::move(remote), known ? known->value.node_info : NodeSubscriptions(), std::move(places));
-  // The answers are as old as the oldest of them.
-  const std::int64_t timestamp = known ? known->timestamp : sys::epoch_i64();
-  co_return co_await async::blocking(
-      [=] { return cache.set_if_newer(kKey, CachedSubscriptionState{nodes}, timestamp).node_info; });
+  co_return co_await async::to_its_end(fetch_and_store(std::move(remote), cache, known, std::move(places)));
 }
 
 }  // namespace server
