@@ -53,6 +53,13 @@ Async<bool> has_ended(Remote remote, RemoteUpid task) {
   co_return status.exitstatus.has_value();
 }
 
+// Remotes and nodes whose failure the log has told. It tells the next one once their tasks could be listed again.
+SharedNames failing;
+
+logging::Level level_of_failure(const std::string& name) {
+  return failing.insert(name) ? logging::Level::kError : logging::Level::kDebug;
+}
+
 Async<TrackedTaskOutcome> poll_tracked_task(Remote remote, RemoteUpid task, async::Semaphore polls) {
   using enum TrackedTaskOutcome;
   const auto permit = co_await polls.acquire();
@@ -60,7 +67,8 @@ Async<TrackedTaskOutcome> poll_tracked_task(Remote remote, RemoteUpid task, asyn
   try {
     co_return co_await has_ended(std::move(remote), task) ? finished : running;
   } catch (const std::exception&) {
-    logging::error("could not get status from remote: {}", chain(std::current_exception()));
+    logging::log(level_of_failure(task.remote), "could not get status from remote: {} - {}", task.remote,
+                 chain(std::current_exception()));
     co_return poll_failed;
   }
 }
@@ -108,14 +116,21 @@ Async<void> fetch_remote_tasks(Remote remote, std::shared_ptr<const State> state
       },
       calls);
   FetchedTasks fetched;
-  if (!results) logging::error("could not fetch tasks from remote '{}': {}", remote.id, chain(results.error()));
   if (results) {
+    failing.erase(remote.id);
     for (const auto& [node, listed, duration] : *results) {
-      if (listed)
+      const std::string name = fmt::format("{}/{}", remote.id, node);
+      if (listed) {
+        failing.erase(name);
         fetched.add(remote.id, node, *listed);
-      else
-        logging::error("could not fetch tasks from remote '{}', node {}: {}", remote.id, node, chain(listed.error()));
+      } else {
+        logging::log(level_of_failure(name), "could not fetch tasks from remote '{}', node {}: {}", remote.id, node,
+                     chain(listed.error()));
+      }
     }
+  } else {
+    logging::log(level_of_failure(remote.id), "could not fetch tasks from remote '{}': {}", remote.id,
+                 chain(results.error()));
   }
   co_await add_to_cache(std::move(fetched), std::move(settled));
 }
