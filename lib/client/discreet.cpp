@@ -77,9 +77,10 @@ std::string hide_secrets_of_length(std::size_t length, std::string text, const T
                                                         : first_character(std::string_view(text).substr(position));
     window.add(next.value, position);
     position += next.size;
-    if (!marks[mark_of(window.sum())]) continue;
-    const std::string found = window.text();
-    if (std::ranges::none_of(secrets, [&](const ToldSecret& secret) { return secret.is(found); })) continue;
+    const std::uint16_t mark = mark_of(window.sum());
+    if (!marks[mark]) continue;
+    const auto is_here = [&](const ToldSecret& secret) { return secret.mark == mark && secret.is(window.text()); };
+    if (std::ranges::none_of(secrets, is_here)) continue;
     shown.append(text, copied, window.place() - copied).append("***");
     copied = position;
     window = Window(length);
