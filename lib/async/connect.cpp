@@ -15,61 +15,61 @@ constexpr auto kMostPatience = 60s;
 
 using Addresses = std::vector<sys::Address>;
 
-struct Question {
+struct LookUp {
   std::promise<Addresses> promise = {};
   std::shared_future<Addresses> answer = promise.get_future().share();
   Latch answered = {};
 };
 
-// The questions that are open, by name. Never destroyed: the last answers may come while the program exits.
-class Questions {
+// Those that are under way, by name. Never destroyed: the last answers may come while the program exits.
+class LookUps {
  public:
-  static Questions& all() {
-    static auto& all = *new Questions;
+  static LookUps& all() {
+    static auto& all = *new LookUps;
     return all;
   }
 
-  std::shared_ptr<const Question> ask(const std::string& host) {
+  std::shared_ptr<const LookUp> join(const std::string& host) {
     std::lock_guard lock(mutex_);
     auto& open = open_[host];
     if (!open) {
-      open = std::make_shared<Question>();
-      pool(detail::Pool::kNames).post([this, host, question = open] { answer(host, *question); });
+      open = std::make_shared<LookUp>();
+      pool(detail::Pool::kNames).post([this, host, look_up = open] { answer(host, *look_up); });
     }
     return open;
   }
 
  private:
-  void answer(const std::string& host, Question& question) {
+  void answer(const std::string& host, LookUp& look_up) {
     try {
-      question.promise.set_value(sys::look_up(host));
+      look_up.promise.set_value(sys::look_up(host));
     } catch (const Error& error) {
-      question.promise.set_exception(
+      look_up.promise.set_exception(
           std::make_exception_ptr(Error("failed to lookup address information: {}", error.message())));
     }
     {
       std::lock_guard lock(mutex_);
       open_.erase(host);
     }
-    question.answered.set();
+    look_up.answered.set();
   }
 
   std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<Question>> open_;
+  std::map<std::string, std::shared_ptr<LookUp>> open_;
 };
 
 }  // namespace
 
 Async<Addresses> look_up(std::string host) {
-  const auto question = Questions::all().ask(host);
-  co_await question->answered.wait();
-  co_return question->answer.get();
+  const auto joined = LookUps::all().join(host);
+  co_await joined->answered.wait();
+  co_return joined->answer.get();
 }
 
 Addresses look_up_until(std::chrono::steady_clock::time_point end, const std::string& host) {
-  const auto question = Questions::all().ask(host);
-  if (question->answer.wait_until(end) != std::future_status::ready) throw TimedOut("no name server has answered");
-  return question->answer.get();
+  const auto joined = LookUps::all().join(host);
+  if (joined->answer.wait_until(end) != std::future_status::ready) throw TimedOut("no name server has answered");
+  return joined->answer.get();
 }
 
 Async<sys::Fd> connect(sys::Address address) {
