@@ -9,15 +9,16 @@
 #include "sys/host.hpp"
 #include "text/complain.hpp"
 #include "text/system_error.hpp"
-#include "text/utf8.hpp"
 
 namespace {
 
 std::string host_name() {
-  const std::string& name = sys::nodename();
-  if (text::is_utf8(name)) return name;
-  text::complain("Failed to retrieve hostname: it is no text");
-  return "INVALID";
+  try {
+    return sys::nodename();
+  } catch (const Error& error) {
+    text::complain("Failed to retrieve hostname: {}", error.message());
+    return "INVALID";
+  }
 }
 
 // Empty where only this host itself reaches the address.
