@@ -17,9 +17,7 @@ std::set<AnswerMemory*> under_way;
 std::size_t total = 0;
 
 [[noreturn]] void refuse() {
-  throw ClientError(
-      ClientError::BadApi,
-      "api returned unexpected data - the answers of all remotes take too much memory, this one the most");
+  throw ClientError::longer_than_allowed("the answers of all remotes take too much memory, this one the most");
 }
 
 }  // namespace
@@ -31,6 +29,7 @@ class AnswerMemory::Text : public http::Source {
   Async<std::string> next() override {
     std::string piece = co_await (length_ < kLong ? text_.next() : next_unless_given_up());
     length_ += piece.size();
+    memory_->last_piece_ = std::chrono::steady_clock::now();
     memory_->take(piece.size());
     co_return piece;
   }
@@ -50,6 +49,10 @@ class AnswerMemory::Text : public http::Source {
 http::Body AnswerMemory::count(http::Body text, std::shared_ptr<AnswerMemory> memory) {
   const auto size = text.size();
   return http::Body(std::make_unique<Text>(std::move(text), std::move(memory)), size);
+}
+
+bool AnswerMemory::is_growing() const {
+  return std::chrono::steady_clock::now() - last_piece_ < std::chrono::seconds(5);
 }
 
 AnswerMemory::~AnswerMemory() {

@@ -15,6 +15,8 @@ class AnswerMemory final : public json::Memory {
   // The same text, counted while it comes. A long one ends with a ClientError as soon as it has to give way.
   static http::Body count(http::Body text, std::shared_ptr<AnswerMemory> memory);
 
+  bool is_growing() const;  // a piece of the text came just now
+
  private:
   class Text;
 
@@ -22,6 +24,7 @@ class AnswerMemory final : public json::Memory {
   void give_back();
 
   std::size_t size_ = 0;
+  std::chrono::steady_clock::time_point last_piece_;
   async::Latch gave_way_;
 };
 

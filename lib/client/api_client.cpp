@@ -113,8 +113,8 @@ Async<http::Response> ApiClient::send(http::Request request) {
   co_return std::move(*response);
 }
 
-Async<CollectedResponse> ApiClient::collect(http::Request request) {
-  CollectedResponse collected{.url = request.target.substr(0, request.target.find('?'))};
+Async<CollectedResponse> ApiClient::collect(http::Request request, std::shared_ptr<AnswerMemory> memory) {
+  CollectedResponse collected{.url = request.target.substr(0, request.target.find('?')), .memory = std::move(memory)};
   http::Response response = co_await send(std::move(request));
   collected.status = response.status;
   for (const auto& [name, value] : response.headers)
@@ -125,7 +125,7 @@ Async<CollectedResponse> ApiClient::collect(http::Request request) {
     collected.content_type = co_await without_secrets(*type);
   }
   auto body = co_await read_body(AnswerMemory::count(std::move(response.body), collected.memory), kMostAnswer);
-  if (!body) throw ClientError(ClientError::BadApi, "api returned unexpected data - the answer is longer than 256 MiB");
+  if (!body) throw ClientError::longer_than_allowed("the answer is longer than 256 MiB");
   collected.body = co_await without_secrets(std::move(*body));
   co_return collected;
 }
@@ -137,11 +137,14 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
     request.body = std::move(*body);
   }
   const bool reads = request.method == "GET";
-  auto answer = async::with_time_limit(time_limit_, collect(std::move(request)));
+  const auto memory = std::make_shared<AnswerMemory>();
+  auto answer = async::with_time_limit(time_limit_, collect(std::move(request), memory));
   try {
     co_return co_await (reads ? until_end_of_patience(std::move(answer)) : std::move(answer));
   } catch (const async::TimedOut&) {
-    throw transport_error();
+    ClientError error = transport_error();
+    error.too_long = memory->is_growing();
+    throw error;
   }
 }
 

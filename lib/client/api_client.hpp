@@ -42,7 +42,7 @@ class ApiClient final : public StreamRequester {
 
  private:
   Async<http::Response> send(http::Request request);
-  Async<CollectedResponse> collect(http::Request request);
+  Async<CollectedResponse> collect(http::Request request, std::shared_ptr<AnswerMemory> memory);
   Async<std::string> without_secrets(std::string text) const;
 
   http::SimpleHttpClient http_;

@@ -30,6 +30,13 @@ Response answer_login_with_cookie() {
                   R"("CSRFPreventionToken":"csrf"}})"};
 }
 
+struct EndlessText : http::Source {
+  Async<std::string> next() override {
+    co_await async::sleep(20ms);
+    co_return "more";
+  }
+};
+
 Async<Response> answer(Request request) {
   const auto path = request.path();
   if (path == "/api2/json/access/ticket") {
@@ -37,6 +44,7 @@ Async<Response> answer(Request request) {
     co_return body.contains("eve@pam") ? answer_login_with_cookie() : answer_login(body);
   }
   if (path == "/hang") co_await async::sleep(1h);
+  if (path == "/endless") co_return Response{.body = http::Body(std::make_unique<EndlessText>())};
   if (path == "/401") co_return Response{.status = 401, .body = R"({"message":"never read"})"};
   if (path == "/500") co_return Response{.status = 500, .body = R"({"message":"out of memory"})"};
   if (path == "/404") co_return Response{.status = 404, .body = "no such page"};
@@ -77,7 +85,7 @@ class ApiClientTest : public testing::Test {
       co_return (co_await client.call(std::move(method), std::move(path), std::move(body))).body;
     } catch (const ClientError& error) {
       EXPECT_EQ(error.status(), 0);  // what goes wrong there is no status of ours
-      co_return error.message();
+      co_return error.message() + (error.too_long ? ", too long" : "");
     }
   }
   static Async<std::string> log_in_with(NodeAddress node, std::string password, std::string user = "root@pam") {
@@ -124,6 +132,7 @@ TEST_F(ApiClientTest, SaysWhatWentWrong) {
     EXPECT_EQ(co_await call(client, "GET", "/502"), "api error (status = 502: HTTP error 502)");
     EXPECT_EQ(co_await call(client, "GET", "/long"), "header limit exceeded");
     EXPECT_EQ(co_await call(client, "GET", "/hang"), "failed to perform API request: timed out");
+    EXPECT_EQ(co_await call(client, "GET", "/endless"), "failed to perform API request: timed out, too long");
 
     ApiClient strict(kVxq, {.host = node.host}, authentication);
     EXPECT_THAT(co_await call(strict, "GET", "/x"),

@@ -26,9 +26,15 @@ struct ClientError : Error {
     error.api_status = status;
     return error;
   }
+  static ClientError longer_than_allowed(std::string_view explanation) {
+    ClientError error(BadApi, fmt::format("api returned unexpected data - {}", explanation));
+    error.too_long = true;
+    return error;
+  }
 
   Kind kind;
   int api_status = 0;
+  bool too_long = false;  // the answer is longer than any may be, or was still arriving when its time was up
 
  private:
   ClientError(Kind error_kind, Error error) : Error(std::move(error)), kind(error_kind) {}
