@@ -222,12 +222,14 @@ static void remove_logs_before(std::int64_t cutoff, const std::string& name) {
 
 void cleanup_old_task_logs(bool compressed) {
   auto lock = task_files().lock(sys::LockKind::kExclusive);
-  auto generations = sys::rotated_file_names(archive_set(compressed));
-  if (generations.empty()) return;
-  auto oldest = parse_list(generations.back(), sys::read_rotated_file(generations.back()));
-  auto ended = std::ranges::find_if(oldest, [](const auto& entry) { return entry.state.has_value(); });
-  if (ended == oldest.end()) return;
-  for (int i = 0; i < 256; ++i) remove_logs_before(ended->state->endtime, fmt::format("{:02X}", i));
+  // Where the clock was wrong for a while, the task that ended first isn't the first one in the lists.
+  const std::int64_t now = sys::epoch_i64();
+  std::optional<std::int64_t> first_end;
+  for (const fs::path& generation : sys::rotated_file_names(archive_set(compressed)))
+    for (const auto& entry : parse_list(generation, sys::read_rotated_file(generation)))
+      if (entry.state && entry.state->endtime <= first_end.value_or(now)) first_end = entry.state->endtime;
+  if (!first_end) return;
+  for (int i = 0; i < 256; ++i) remove_logs_before(*first_end, fmt::format("{:02X}", i));
 }
 
 }  // namespace daemons

@@ -185,12 +185,13 @@ TEST_F(WorkerTaskTest, RotationKeepsTheHistoryAndCleanUpRemovesOldLogs) {
     return format_task_list_line({upid, upid.to_string(), TaskState{.kind = TaskState::kOk, .endtime = endtime}});
   };
   auto now = sys::epoch_i64();
-  std::ofstream(base() / "tasks/archive") << entry(now - 1000) << entry(now - 500);
+  const std::int64_t while_the_clock_was_ahead = now + 30 * 86400;
+  std::ofstream(base() / "tasks/archive") << entry(while_the_clock_was_ahead) << entry(now - 1000) << entry(now - 500);
   EXPECT_FALSE(rotate_task_log_archive(1 << 20, true, 20, {}));
   EXPECT_TRUE(rotate_task_log_archive(10, true, 20, {}));
-  EXPECT_THAT(list(false), ElementsAre("t OK", "t OK"));
+  EXPECT_THAT(list(false), ElementsAre("t OK", "t OK", "t OK"));
   std::ofstream(base() / "tasks/archive.2.zst") << "damaged";
-  EXPECT_THAT(list(false), ElementsAre("t OK", "t OK"));
+  EXPECT_THAT(list(false), ElementsAre("t OK", "t OK", "t OK"));
   fs::remove(base() / "tasks/archive.2.zst");
 
   fs::path directory = base() / "tasks/7F";

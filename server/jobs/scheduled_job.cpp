@@ -60,7 +60,7 @@ std::string to_json(const daemons::TaskState& state) {
 bool is_job_due(const std::string& type, const std::string& id, const char* schedule) {
   try {
     std::optional<std::int64_t> last = last_run_time(type, id);
-    if (!last) return true;
+    if (!last || *last > sys::epoch_i64()) return true;  // the clock was ahead
     std::optional<std::int64_t> next = sys::next_calendar_event(sys::parse_calendar_event(schedule), *last);
     return next && *next <= sys::epoch_i64();
   } catch (const std::exception& error) {

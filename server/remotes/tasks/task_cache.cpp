@@ -28,8 +28,8 @@ namespace {
 
 void raise_cutoff(std::map<std::string, RemoteState>& remotes, const std::string& remote, const std::string& node,
                   std::int64_t start) {
-  const auto [known, added] = remotes[remote].node_state.try_emplace(node, start);
-  if (!added) known->second.cutoff = std::max(known->second.cutoff, start);
+  std::int64_t& cutoff = remotes[remote].node_state.try_emplace(node, start).first->second.cutoff;
+  cutoff = cutoff > sys::epoch_i64() ? start : std::max(cutoff, start);
 }
 
 void write_state(const WritableTaskCache& cache, const State& state) {
@@ -170,7 +170,9 @@ std::optional<std::int64_t> State::cutoff(const std::string& remote, const std::
   const auto nodes = remote_state.find(remote);
   if (nodes == remote_state.end()) return std::nullopt;
   const auto known = nodes->second.node_state.find(node);
-  return known == nodes->second.node_state.end() ? std::nullopt : std::optional(known->second.cutoff);
+  // One that has not come yet tells only that the clock was set back.
+  if (known == nodes->second.node_state.end() || known->second.cutoff > sys::epoch_i64()) return std::nullopt;
+  return known->second.cutoff;
 }
 
 State read_task_cache_state(const TaskCacheConfig& config) {
@@ -234,6 +236,7 @@ void add_tracked_task_to_cache(const WritableTaskCache& cache, TaskCacheItem tas
 
 void apply_task_journal(const WritableTaskCache& cache) {
   if (!fs::exists(cache.file("journal"))) return;
+  create_initial_archives(cache, sys::epoch_i64());
   const auto begin = std::chrono::steady_clock::now();
   logging::info("applying task cache journal");
   const auto journal = read_journal(cache);
@@ -264,7 +267,8 @@ void apply_task_journal(const WritableTaskCache& cache) {
 }
 
 void create_initial_archives(const WritableTaskCache& cache, std::int64_t now) {
-  if (!list_archive_files(cache.config.directory).empty()) return;
+  const auto archives = list_archive_files(cache.config.directory);
+  if (!archives.empty() && archives.back().starttime <= now) return;
   // The oldest comes first: whenever this is cut short, what exists takes tasks of all these days.
   for (std::size_t i = cache.config.archives; i-- > 0;)
     create_archive(cache, now - static_cast<std::int64_t>(i) * cache.config.rotation_period,
@@ -273,17 +277,22 @@ void create_initial_archives(const WritableTaskCache& cache, std::int64_t now) {
 
 bool rotate_task_archives(const WritableTaskCache& cache, std::int64_t now) {
   auto archives = list_archive_files(cache.config.directory);
-  const bool due = archives.empty() || archives.front().starttime < now - cache.config.rotation_period;
-  if (due) {
-    // Some tasks may have started later than now, as the clocks of their nodes have it. They belong to the new archive.
+  const auto newest =
+      std::ranges::find_if(archives, [&](std::int64_t start) { return start <= now; }, &ArchiveFile::starttime);
+  const bool due = newest == archives.end() || newest->starttime < now - cache.config.rotation_period;
+  if (due || newest != archives.begin()) {
+    // Some tasks may have started later than now, as the clocks of their nodes have it. They belong to the newest
+    // archive.
     Tasks ahead;
-    if (!archives.empty()) {
-      TaskReader newest(archives.front().path, "could not read task from archive file");
-      for (auto task = newest.next(); task && task->starttime >= now; task = newest.next()) ahead.push_back(*task);
+    for (auto archive = archives.begin(); archive != archives.end() && archive <= newest; ++archive) {
+      TaskReader tasks(archive->path, "could not read task from archive file");
+      for (auto task = tasks.next(); task && task->starttime >= now; task = tasks.next()) ahead.push_back(*task);
     }
     append_to_journal(cache, ahead);
-    archives.insert(archives.begin(), create_archive(cache, now, cache.config.plain_archives == 0));
+    if (due) create_archive(cache, now, cache.config.plain_archives == 0);
+    for (auto archive = archives.begin(); archive != newest; ++archive) fs::remove(archive->path);
     apply_task_journal(cache);
+    archives = list_archive_files(cache.config.directory);
   }
   for (; archives.size() > cache.config.archives; archives.pop_back()) fs::remove(archives.back().path);
   for (std::size_t i = cache.config.plain_archives; i < archives.size(); ++i) {

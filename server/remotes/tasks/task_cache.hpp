@@ -112,11 +112,12 @@ void add_tracked_task_to_cache(const WritableTaskCache& cache, TaskCacheItem tas
 // Moves all tasks from the journal to their archives.
 void apply_task_journal(const WritableTaskCache& cache);
 
-// For a new cache: archives for the tasks of the last days.
+// Archives for the tasks of the last days, where there is none up to now: in a new cache, and where the clock was
+// ahead.
 void create_initial_archives(const WritableTaskCache& cache, std::int64_t now);
 
 // Starts a new archive once the newest is old enough, and returns whether it did. Drops the oldest archives and
-// compresses all but the newest.
+// compresses all but the newest. Archives from ahead give their tasks to the newest one up to now.
 bool rotate_task_archives(const WritableTaskCache& cache, std::int64_t now);
 
 }  // namespace server::remote_tasks

@@ -124,6 +124,30 @@ TEST_F(TaskCache, ArchivesMoveOnOnceADay) {
   EXPECT_EQ(rest_of(std::move(*slow_reader)).size(), 4u);  // what there was when he began
 }
 
+TEST_F(TaskCache, GoesOnFromTodayWhenTheClockWasAhead) {
+  const std::int64_t ahead = kStart + 30 * kDay;
+  sys::StoppedClock clock(ahead);
+  create_initial_archives(WritableTaskCache(config), ahead);
+  const auto fetch = [&](std::string_view id, std::int64_t start) {
+    FetchedTasks fetched;
+    fetched.add("r1", "node1", {task(id, start, start + 1)});
+    add_tasks_to_cache(WritableTaskCache(config), std::move(fetched), {});
+    apply_task_journal(WritableTaskCache(config));
+  };
+  fetch("early", ahead);  // its node's clock was wrong as well
+  clock.set(kStart);
+  EXPECT_EQ(read_task_cache_state(config).cutoff("r1", "node1"), std::nullopt);
+  fetch("now", kStart - 10);
+  EXPECT_EQ(read_task_cache_state(config).cutoff("r1", "node1"), kStart - 10);
+  for (int round = 0; round < 2; ++round) {
+    EXPECT_EQ(list().size(), 2u);
+    EXPECT_FALSE(rotate_task_archives(WritableTaskCache(config), kStart));
+    const auto archives = list_archive_files(config.directory);
+    EXPECT_EQ(archives.size(), 7u);
+    EXPECT_EQ(archives.front().starttime, kStart);
+  }
+}
+
 // Random tasks on simulated nodes, while every step of the console may die at any moment.
 class Life {
  public:
