@@ -93,6 +93,7 @@ def test_a_remote_that_lies_changes_nothing_for_others(console, simulation):
              all("last-collection" in status(client)[name] for name in ("calm", "ahead")))
     assert "error" not in status(client)["calm"] and "last-collection" not in status(client)["mute"]
     assert last(history(client, "vxq/remotes/ahead/nodes/node1"), "cpu-current") == 0.5
+    assert {request.parameters["start-time"] for request in liar.requested(export)} == {"0"}  # nothing is given up
 
     # The next fetch goes on from where the values are, and not from next month.
     client.post("remotes/metric-collection/trigger", remote="ahead")

@@ -86,19 +86,15 @@ std::expected<double, std::string_view> DataSource::accept(double time, double v
   return stored;
 }
 
+void Archive::clear(std::uint64_t from, std::uint64_t to) {
+  const std::uint64_t slots = data.size(), last = to / resolution;
+  std::uint64_t slot = from / resolution;
+  for (std::uint64_t i = 0; i < slots && slot < last; ++i) data[++slot % slots] = kNothing;
+}
+
 void Archive::add(std::uint64_t last_update, std::uint64_t time, double value) {
-  const std::uint64_t slots = data.size(), span = resolution * slots;
-
-  // What lies between the two times is older than the ring is long.
-  const std::uint64_t first_kept = (distance(span, time) / resolution + 1) * resolution;
-  std::uint64_t passed = distance(span, last_update);
-  std::uint64_t slot = passed / resolution % slots;
-  for (std::uint64_t i = 0; i < slots && (passed += resolution) < first_kept; ++i) {
-    slot = (slot + 1) % slots;
-    data[slot] = kNothing;
-  }
-
-  slot = time / resolution % slots;
+  clear(last_update, time);  // what lies there is older than the ring is long
+  const std::uint64_t slots = data.size(), slot = time / resolution % slots;
   if (time - last_update > resolution || slot != last_update / resolution % slots) last_count = 0;
   double& old = data[slot];
   if (std::isnan(old) || last_count == 0) {
@@ -130,6 +126,14 @@ void Database::add(std::span<const Point> accepted) {
     for (Archive& archive : rra_list) archive.add(whole_seconds(source.last_update), whole_seconds(time), value);
     source.last_update = time;
   }
+}
+
+void Database::set_back(double time) {
+  for (Archive& archive : rra_list) {
+    archive.clear(whole_seconds(time), whole_seconds(source.last_update));
+    archive.last_count = 1;  // at least
+  }
+  source.last_update = time - 1;
 }
 
 RrdSeries Database::extract(ConsolidationFunction cf, std::uint64_t resolution, std::uint64_t start,

@@ -42,6 +42,7 @@ struct Archive {
   std::vector<double> data;      // the slot of a time is (time / resolution) % size
 
   void add(std::uint64_t last_update, std::uint64_t time, double value);
+  void clear(std::uint64_t from, std::uint64_t to);  // the slots after that of `from`, up to and with that of `to`
 };
 
 // Value k belongs to the time start + k * resolution; kNothing where there is none.
@@ -56,6 +57,9 @@ struct Database {
 
   // Files accepted values. Those that are in here already change nothing.
   void add(std::span<const Point> accepted);
+
+  // Forgets what is newer: the next value is to have this time.
+  void set_back(double time);
 
   // From the archive with the largest resolution that is fine enough. Both ends are included; where the archive is
   // shorter, the series begins later.

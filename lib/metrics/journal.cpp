@@ -12,6 +12,7 @@
 namespace metrics {
 namespace {
 
+constexpr auto kName = "rrd.journal";
 constexpr double kLastTime = 1e11;  // of any clock; a damaged line must not close a series for ever
 
 // The number after "rrd.journal-".
@@ -52,14 +53,10 @@ JournalLine JournalLine::parse(std::string_view line) {
 }
 
 Journal::Journal(const std::filesystem::path& directory, const sys::CreateOptions& options)
-    : path_(directory / "rrd.journal"), options_(options) {
-  open();
-}
-
-void Journal::open() {
-  file_ = sys::open_or_create_file(path_, options_);
-  size_ = lseek(file_.get(), 0, SEEK_END);
-}
+    : path_(directory / kName),
+      options_(options),
+      file_(sys::open_or_create_file(path_, options_)),
+      size_(lseek(file_.get(), 0, SEEK_END)) {}
 
 void Journal::append(std::string_view line) {
   std::string text(line);
@@ -77,17 +74,33 @@ void Journal::rotate(std::int64_t now) {
   if (size_ == 0) return;
   // Never over an older one, and in their order even where the clock went back.
   std::uint64_t time = static_cast<std::uint64_t>(std::max<std::int64_t>(now, 0));
-  for (const auto& older : rotated()) time = std::max(time, *rotation_time(older.filename()) + 1);
-  std::filesystem::rename(path_, fmt::format("{}-{:08x}", path_.native(), time));
-  open();
+  for (const auto& older : rotated(path_.parent_path())) time = std::max(time, *rotation_time(older.filename()) + 1);
+  // On a full disk there is no room for a new file.
+  const std::filesystem::path next = path_.native() + ".new";
+  sys::Fd file = sys::open_or_create_file(next, options_);
+  std::filesystem::create_hard_link(path_, fmt::format("{}-{:08x}", path_.native(), time));
+  std::filesystem::rename(next, path_);
+  file_ = std::move(file);
+  size_ = 0;
 }
 
-std::vector<std::filesystem::path> Journal::rotated() const {
+std::vector<std::filesystem::path> Journal::rotated(const std::filesystem::path& directory) {
   std::vector<std::filesystem::path> journals;
-  for (const auto& entry : std::filesystem::directory_iterator(path_.parent_path()))
+  for (const auto& entry : std::filesystem::directory_iterator(directory))
     if (rotation_time(entry.path().filename()) && entry.is_regular_file()) journals.push_back(entry.path());
   std::ranges::sort(journals, {}, [](const auto& journal) { return rotation_time(journal.filename()); });
   return journals;
+}
+
+void Journal::sync(const std::filesystem::path& directory) {
+  const auto sync_file = [](const std::filesystem::path& journal) {
+    const sys::Fd file(::open(journal.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file && errno == ENOENT) return;  // the files of all series hold what was in it
+    if (!file || fdatasync(file.get()) != 0) throw SystemError();
+  };
+  // In this order none is missed that is rotated meanwhile.
+  sync_file(directory / kName);
+  std::ranges::for_each(rotated(directory), sync_file);
 }
 
 void Journal::replay(const std::filesystem::path& journal, const std::function<void(std::string_view)>& read) {

@@ -27,9 +27,12 @@ class Journal {
   // What of a line could be written before the disk was full does not stay.
   void append(std::string_view line);
 
-  // The lines go on in a new file; the old one is renamed after the time.
+  // The lines go on in a new file; the old one is renamed after the time. Where that fails, they go on in the old one.
   void rotate(std::int64_t now);
-  std::vector<std::filesystem::path> rotated() const;  // the oldest first
+  static std::vector<std::filesystem::path> rotated(const std::filesystem::path& directory);  // the oldest first
+
+  // What was written to the journals of this directory so far survives a power failure.
+  static void sync(const std::filesystem::path& directory);
 
   // Calls `read` for each line of a journal, without its end. One that has no end was cut off and doesn't count.
   static void replay(const std::filesystem::path& journal, const std::function<void(std::string_view line)>& read);
@@ -37,8 +40,6 @@ class Journal {
   const std::filesystem::path& path() const { return path_; }
 
  private:
-  void open();
-
   std::filesystem::path path_;
   sys::CreateOptions options_;
   sys::Fd file_;

@@ -5,6 +5,7 @@
 #include <map>
 #include <random>
 #include <sys/mman.h>
+#include <sys/resource.h>
 
 #include "cbor/writer.hpp"
 #include "metrics/rrd_cache.hpp"
@@ -80,6 +81,7 @@ class PlainSeries {
 };
 
 TEST(RrdCache, HoldsWhatAPlainModelDoesThroughWriteBacksAndRestarts) {
+  const sys::StoppedClock far_ahead(9e9);
   const sys::TemporaryDirectory directory("/dev/shm");
   auto store = std::make_unique<Store>(directory, true);
   std::vector<PlainSeries> model;
@@ -219,7 +221,7 @@ TEST(RrdCache, ABadLineNameOrFileCostsOnlyItself) {
   EXPECT_THAT(*store.minutes("vxq/r/m", kNow, kNow + 120), ElementsAre(1, 2, 3));
 }
 
-TEST(RrdCache, AFileThatCanNotBeOpenedOrWrittenKeepsItsHistoryAndTheJournals) {
+TEST(RrdCache, WhatCanNotBeWrittenIsKeptAndABadNameCostsOnlyItself) {
   const sys::TemporaryDirectory directory("/dev/shm");
   Store store(directory, true);
   auto add = [&](std::uint64_t minute, double value) {
@@ -231,15 +233,79 @@ TEST(RrdCache, AFileThatCanNotBeOpenedOrWrittenKeepsItsHistoryAndTheJournals) {
   add(1, 2);
   std::filesystem::rename(directory / "a/first", directory / "a/saved");
   std::filesystem::create_directory(directory / "a/first");  // in its way
-  EXPECT_EQ(outcome([&] { store.write_back(); }), "errors during rrd flush - unable to commit rrd journal");
+  std::filesystem::remove_all(directory / "b");
+  store.write_back();
+  const auto count_files = [&] { return std::distance(std::filesystem::directory_iterator(directory), {}); };
+  EXPECT_EQ(count_files(), 3);                                     // no old journal
   EXPECT_EQ(Store(directory).value_at("b/second", kNow + 60), 2);  // from the file alone
+
   add(2, 3);
   std::filesystem::remove(directory / "a/first");
   std::filesystem::rename(directory / "a/saved", directory / "a/first");
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit full{100, before.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  EXPECT_EQ(outcome([&] { store.write_back(); }), "errors during rrd flush - unable to commit rrd journal");
+  add(3, 4);
+  const std::string refused = outcome([&] {
+    while (true) add(4, 5);
+  });
+  setrlimit(RLIMIT_FSIZE, &before);
+  EXPECT_EQ(refused, "File too large (os error 27)");
+  EXPECT_EQ(count_files(), 4);
+  add(4, 5);
   store.write_back();
   store.close();
-  EXPECT_THAT(*Store(directory).minutes("a/first", kNow, kNow + 120), ElementsAre(1, 2, 3));
-  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(directory), {}), 3);  // no old journal
+  EXPECT_EQ(count_files(), 3);
+  EXPECT_THAT(*Store(directory).minutes("a/first", kNow, kNow + 240), ElementsAre(1, 2, 3, 4, 5));
+}
+
+TEST(RrdCache, GoesOnFromTodayWhenTheClockWasAhead) {
+  for (const bool was_written : {false, true}) {
+    const sys::TemporaryDirectory directory("/dev/shm");
+    sys::StoppedClock clock(kNow);
+    auto store = std::make_unique<Store>(directory, true);
+    const auto add = [&](std::uint64_t time, double value) {
+      clock.set(static_cast<double>(time));
+      store->update_rrd_value("nodes/n/m", static_cast<double>(time), value, DataSourceType::gauge);
+    };
+    add(kNow - 2 * 21600, 1);
+    add(kNow, 2);
+    store->write_back();
+    add(kNow + 60, 3);
+    add(kNow + 30 * 86400, 99);
+    if (was_written) store->write_back();
+    clock.set(kNow + 100);
+    if (!was_written) store->write_back();
+    add(kNow + 120, 4);
+    for (int round = 0; round < 2; ++round) {
+      const auto minutes = *store->minutes("nodes/n/m", kNow, kNow + 120);
+      EXPECT_EQ(minutes[2], 4);
+      if (!was_written) EXPECT_THAT(minutes, ElementsAre(2, 3, 4));
+      EXPECT_EQ(store->extract_cached_rrd_data("nodes/n/m", kAverage, 21600, kNow - 2 * 21600, kNow)->data[0], 1);
+      store->write_back();
+      store.reset();
+      store = std::make_unique<Store>(directory, true);
+    }
+  }
+}
+
+TEST(RrdCache, RemovesOwnersThatAreGone) {
+  const sys::TemporaryDirectory directory("/dev/shm");
+  Store store(directory, true);
+  const auto add = [&](const std::string& path) { store.update_rrd_value(path, kNow, 1, DataSourceType::gauge); };
+  for (const char* path : {"vxq/living/n/m", "vxq/gone/n/m", "dqz/gone/m"}) add(path);
+  store.write_back();
+  add("dqz/new/m");
+  const auto now = std::filesystem::file_time_type::clock::now();
+  store.remove_others({"vxq/living"}, now - std::chrono::hours(1));
+  EXPECT_TRUE(store.value_at("vxq/gone/n/m", kNow));
+  store.remove_others({"vxq/living"}, now + std::chrono::hours(1));
+  for (const auto& [path, stays] :
+       {std::pair("vxq/living/n/m", true), {"vxq/gone/n/m", false}, {"dqz/gone/m", false}, {"dqz/new/m", true}})
+    EXPECT_EQ(store.value_at(path, kNow).has_value(), stays) << path;
 }
 
 // Kills the process that writes at any moment. What it had been told to be stored must be there.

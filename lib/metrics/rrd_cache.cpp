@@ -36,6 +36,23 @@ bool is_series_path(std::string_view path) {
 // Whoever lacks something now may try again later.
 bool is_shortage(int error) { return error == EMFILE || error == ENFILE || error == ENOMEM; }
 
+[[noreturn]] void fail(int error) {
+  if (error == ENOTDIR || error == EISDIR || error == ENAMETOOLONG || error == ELOOP)
+    throw BadName(text::system_error(error));
+  throw SystemError(error);
+}
+
+// No value is newer, unless the clock was ahead when it came.
+double latest_time() { return sys::epoch_f64() + static_cast<double>(kMostAhead); }
+
+// Values from ahead wait until the clock has come to them.
+void merge(Database& database, std::span<const Point> pending) {
+  const double latest = latest_time();
+  const auto end = std::ranges::upper_bound(pending, latest, {}, &Point::time);
+  if (end != pending.begin() && database.source.last_update > latest) database.set_back(pending.front().time);
+  database.add({pending.begin(), end});
+}
+
 void in_parallel(auto&& items, auto&& work) {
   const unsigned count = std::clamp(std::thread::hardware_concurrency() / 2, 1U, 4U);  // others want to run as well
   std::atomic<std::size_t> next = 0;
@@ -69,7 +86,9 @@ bool RrdCache::open() {
   }
   const auto start = std::chrono::steady_clock::now();
   Journal journal(directory_, files_);
+  replaying_ = true;
   const std::size_t entries = replay(journal);
+  replaying_ = false;
   journal.rotate(sys::epoch_i64());
   logging::info("applied rrd journal ({} entries in {:.3} seconds)", entries, seconds_since(start));
   const std::lock_guard lock(mutex_);
@@ -86,7 +105,7 @@ void RrdCache::close() {
 
 std::size_t RrdCache::replay(const Journal& current) {
   std::size_t entries = 0;
-  std::vector<std::filesystem::path> journals = current.rotated();
+  std::vector<std::filesystem::path> journals = Journal::rotated(directory_);
   journals.push_back(current.path());
   for (const std::filesystem::path& journal : journals) {
     const std::string name = journal.filename();
@@ -110,6 +129,8 @@ std::size_t RrdCache::replay(const Journal& current) {
       } catch (const SystemError& error) {
         if (is_shortage(error.code)) throw;
         skip(error);
+      } catch (const BadName& error) {
+        skip(error);
       }
     });
     entries += number;
@@ -118,6 +139,10 @@ std::size_t RrdCache::replay(const Journal& current) {
 }
 
 void RrdCache::Series::add(double time, double value) {
+  if (time <= source.last_update && source.last_update > latest_time()) {
+    std::erase_if(pending, [latest = latest_time()](const Point& point) { return point.time > latest; });
+    source = {source.dst, pending.empty() ? 0 : pending.back().time};
+  }
   if (!(time > source.last_update)) return;
   changed = true;
   if (const auto stored = source.accept(time, value))
@@ -129,7 +154,12 @@ void RrdCache::Series::add(double time, double value) {
 // Nothing where there is no file, or a damaged one, which the next one takes the place of. One that can't be read just
 // now is an error: its history must stay.
 std::optional<Database> RrdCache::load(const std::string& path) const {
-  const auto content = sys::read_file_if_exists(directory_ / path);
+  std::optional<std::string> content;
+  try {
+    content = sys::read_file_if_exists(directory_ / path);
+  } catch (const SystemError& error) {
+    fail(error.code);
+  }
   if (!content) return std::nullopt;
   try {
     return decode(*content);
@@ -142,7 +172,7 @@ std::optional<Database> RrdCache::load(const std::string& path) const {
 RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType type) {
   if (const auto known = series_.find(path); known != series_.end()) return known->second;
   for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1))
-    if (series_.contains(path.substr(0, end))) throw SystemError(ENOTDIR);  // it will be a file
+    if (series_.contains(path.substr(0, end))) fail(ENOTDIR);  // it will be a file
 
   const std::string name(path);
   Series series;
@@ -150,8 +180,6 @@ RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType t
     series.source = database->source;
   } else {
     count_new_series(path);
-    if (const std::size_t end = path.rfind('/'); end != path.npos)
-      sys::create_path(directory_ / path.substr(0, end), directories_, directories_);
     series.source.dst = type;
     series.changed = true;
   }
@@ -165,12 +193,12 @@ void RrdCache::count_new_series(std::string_view path) {
   if (is_first && is_directory(directory_ / owner))
     for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
       count->second += entry.is_regular_file();
-  if (count->second >= kMostSeries) throw Error("{} has {} series already", owner, kMostSeries);
+  if (count->second >= kMostSeries) throw BadName("{} has {} series already", owner, kMostSeries);
   ++count->second;
 }
 
 void RrdCache::update_rrd_value(std::string_view path, double time, double value, DataSourceType type) {
-  if (!is_series_path(path)) throw Error("invalid path when trying to update value: {}", path);
+  if (!is_series_path(path)) throw BadName("invalid path when trying to update value: {}", path);
   const std::string line = JournalLine{time, value, type, path}.to_string();
   const std::lock_guard lock(mutex_);
   if (!journal_) throw Error("metric store is closed");
@@ -184,7 +212,7 @@ std::optional<RrdSeries> RrdCache::extract_cached_rrd_data(const std::string& pa
                                                            std::uint64_t end) const {
   if (!is_series_path(path)) return std::nullopt;
   std::optional<Series> known;
-  {
+  if (!replaying_) {
     const std::lock_guard lock(mutex_);
     if (const auto found = series_.find(path); found != series_.end()) known = found->second;
   }
@@ -192,12 +220,11 @@ std::optional<RrdSeries> RrdCache::extract_cached_rrd_data(const std::string& pa
   std::optional<Database> database;
   try {
     database = load(path);
-  } catch (const SystemError& error) {
-    if (error.code != ENOTDIR && error.code != EISDIR) throw;
+  } catch (const BadName&) {
   }
   if (!database && !known) return std::nullopt;
   if (!database) database = create_metric_rrd(known->source.dst);
-  if (known) database->add(known->pending);
+  if (known) merge(*database, known->pending);
   return database->extract(cf, resolution, start, end);
 }
 
@@ -205,8 +232,8 @@ struct RrdCache::Write {
   const std::string* path;
   Series* series;
   std::filesystem::path temporary = {};
-  std::size_t taken = 0;  // of the pending values
-  bool done = false;
+  double last_update = 0;  // the file holds all values up to then
+  enum : std::uint8_t { failed, refused, done } outcome = failed;
 };
 
 void RrdCache::write_file(Write& write) {
@@ -216,16 +243,26 @@ void RrdCache::write_file(Write& write) {
     series = *write.series;
     write.series->changed = false;
   }
-  write.taken = series.pending.size();
   auto database = load(*write.path);
   if (!database) database = create_metric_rrd(series.source.dst);
-  database->add(series.pending);
+  merge(*database, series.pending);
+  write.last_update = database->source.last_update;
+  // A rate must not begin at a value that the file lacks.
+  if (series.source.last_update != write.last_update) series.source = {series.source.dst, write.last_update};
   database->source = series.source;
 
   const sys::Fd file(::open(write.temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
   if (!file) throw SystemError();
   sys::apply_create_options(files_, file.get(), write.temporary);
   sys::write_all(file.get(), encode(*database));
+}
+
+void RrdCache::put_in_place(const Write& write) const {
+  const std::filesystem::path file = directory_ / *write.path;
+  if (rename(write.temporary.c_str(), file.c_str()) == 0) return;
+  if (errno != ENOENT) fail(errno);
+  sys::create_path(file.parent_path(), directories_, directories_);
+  if (rename(write.temporary.c_str(), file.c_str()) != 0) fail(errno);
 }
 
 // New files are on the disk before they take the place of the old ones. Many are synced at once, which takes a
@@ -236,22 +273,23 @@ void RrdCache::write_files(std::vector<Write>& writes) {
   sys::create_path(temporary, directories_, directories_);
   std::atomic<std::size_t> failed = 0;
   const auto attempt = [&](Write& write, auto&& step) {
-    if (closing_) return false;
+    write.outcome = Write::failed;
+    if (closing_) return;
     try {
       step();
-      return true;
+      write.outcome = Write::done;
     } catch (const std::exception& error) {
+      if (dynamic_cast<const BadName*>(&error)) write.outcome = Write::refused;
       if (failed++ < kLoggedFailures) logging::error("unable to save rrd {}: {}", *write.path, error.what());
-      return false;
     }
   };
   for (std::size_t start = 0; start < writes.size(); start += kFilesPerSync) {
     const auto batch = std::span(writes).subspan(start, std::min(kFilesPerSync, writes.size() - start));
     for (std::size_t i = 0; i < batch.size(); ++i) batch[i].temporary = temporary / std::to_string(i);
-    in_parallel(batch, [&](Write& write) { write.done = attempt(write, [&] { write_file(write); }); });
+    in_parallel(batch, [&](Write& write) { attempt(write, [&] { write_file(write); }); });
     if (syncfs(directory_file_.get()) != 0) throw SystemError();
     in_parallel(batch, [&](Write& write) {
-      write.done = write.done && attempt(write, [&] { rename(write.temporary, directory_ / *write.path); });
+      if (write.outcome == Write::done) attempt(write, [&] { put_in_place(write); });
     });
   }
   std::filesystem::remove_all(temporary);
@@ -267,7 +305,7 @@ void RrdCache::write_back() {
     const std::lock_guard lock(mutex_);
     if (!journal_) return;
     journal_->rotate(sys::epoch_i64());
-    journals = journal_->rotated();
+    journals = Journal::rotated(directory_);
     for (auto& [path, series] : series_)
       if (series.changed) writes.push_back({&path, &series});
   }
@@ -283,12 +321,11 @@ void RrdCache::write_back() {
   {
     const std::lock_guard lock(mutex_);
     for (const Write& write : writes) {
-      std::vector<Point>& pending = write.series->pending;
-      if (write.done && !failure) {
-        pending.erase(pending.begin(), pending.begin() + static_cast<std::ptrdiff_t>(write.taken));
+      if (write.outcome == Write::done && !failure) {
+        std::erase_if(write.series->pending, [&](const Point& point) { return point.time <= write.last_update; });
       } else {
         write.series->changed = true;
-        complete = false;
+        complete &= write.outcome == Write::refused;  // a bad name costs only itself
       }
     }
   }
@@ -297,6 +334,30 @@ void RrdCache::write_back() {
   if (!complete) throw Error("errors during rrd flush - unable to commit rrd journal");
   for (const std::filesystem::path& journal : journals) std::filesystem::remove(journal);
   logging::info("rrd journal successfully committed ({} files in {:.3} seconds)", writes.size(), seconds_since(start));
+}
+
+void RrdCache::remove_others(const std::set<std::string>& owners, std::filesystem::file_time_type since) {
+  const std::lock_guard alone(write_back_mutex_);
+  const auto is_idle = [&](const std::string& owner) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
+      if (entry.is_regular_file() && entry.last_write_time() >= since) return false;
+    const std::lock_guard lock(mutex_);
+    const auto is_own = [&](const auto& each) { return each.first.starts_with(owner + "/"); };
+    if (std::ranges::any_of(series_, [&](const auto& each) { return is_own(each) && each.second.changed; }))
+      return false;
+    std::erase_if(series_, is_own);
+    counts_.erase(owner);
+    return true;
+  };
+  for (const auto& kind : std::filesystem::directory_iterator(directory_)) {
+    if (!kind.is_directory()) continue;
+    for (const auto& entry : std::filesystem::directory_iterator(kind)) {
+      const std::string owner = entry.path().lexically_relative(directory_);
+      if (!entry.is_directory() || owners.contains(owner) || !is_idle(owner)) continue;
+      std::filesystem::remove_all(entry);
+      logging::info("removed the series of '{}', which had no value for long", owner);
+    }
+  }
 }
 
 }  // namespace metrics

@@ -3,17 +3,27 @@
 //   metrics::RrdCache cache("/var/lib/…/rrdb", file_options, directory_options);
 //   cache.open();
 //   cache.update_rrd_value("nodes/localhost/mem-used", now, 17.0, metrics::DataSourceType::gauge);
-// Everything may be called from several threads.
+// Everything may be called from several threads. Where the clock was ahead for a while, the series go on from now, and
+// what was measured then is dropped, unless it is in the files already.
 #pragma once
 #include <atomic>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <unordered_map>
 
 #include "metrics/journal.hpp"
+#include "text/error.hpp"
 #include "text/hash.hpp"
 
 namespace metrics {
+
+inline constexpr std::int64_t kMostAhead = 600;  // seconds by which the clocks of remotes may be before ours
+
+// No series can have this name, whenever one tries.
+struct BadName : Error {
+  using Error::Error;
+};
 
 class RrdCache {
  public:
@@ -26,10 +36,14 @@ class RrdCache {
   void close();
 
   // Values that are not newer than the last one of their series, and those that can't follow it, are dropped without an
-  // error. The first two parts of the path name the owner of the series, who may have 100,000.
+  // error. The first two parts of the path name the owner of the series, who may have 100,000: one more is a BadName.
+  // Any other error is a shortage, and the value may be given again.
   void update_rrd_value(std::string_view path, double time, double value, DataSourceType type);
 
-  // Nothing where there is no such series.
+  // What was stored so far survives a power failure.
+  void sync() const { Journal::sync(directory_); }
+
+  // Nothing where there is no such series. While open() works, it is what the files hold.
   std::optional<RrdSeries> extract_cached_rrd_data(const std::string& path, ConsolidationFunction cf,
                                                    std::uint64_t resolution, std::uint64_t start,
                                                    std::uint64_t end) const;
@@ -38,10 +52,13 @@ class RrdCache {
   // may come meanwhile.
   void write_back();
 
+  // Removes all series of the owners that are none of these and had no value since then.
+  void remove_others(const std::set<std::string>& owners, std::filesystem::file_time_type since);
+
  private:
   struct Series {
     DataSource source;
-    std::vector<Point> pending;  // not yet in the file
+    std::vector<Point> pending;  // not yet in the file, the oldest first
     bool changed = false;        // since the file was written
 
     void add(double time, double value);
@@ -53,6 +70,7 @@ class RrdCache {
   void count_new_series(std::string_view path);
   std::size_t replay(const Journal& journal);
   void write_file(Write& write);
+  void put_in_place(const Write& write) const;
   void write_files(std::vector<Write>& writes);
 
   const std::filesystem::path directory_;
@@ -65,7 +83,7 @@ class RrdCache {
   std::unordered_map<std::string, std::size_t> counts_;  // of the series of each owner that got new ones
 
   std::mutex write_back_mutex_;  // held by whoever works on all files
-  std::atomic<bool> closing_ = false;
+  std::atomic<bool> closing_ = false, replaying_ = false;
 };
 
 }  // namespace metrics

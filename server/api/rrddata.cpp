@@ -3,6 +3,7 @@
 #include "server/api/places.hpp"
 #include "server/metric_collection/collection.hpp"
 #include "server/metric_collection/history.hpp"
+#include "server/metric_collection/store.hpp"
 #include "vxq-api-types/formats.hpp"
 
 using namespace router;
@@ -192,6 +193,7 @@ struct OfDatastore : OfRemote {
 constexpr std::chrono::seconds kPatience{5};  // with a remote whose newest values are wanted
 
 Async<void> collect_first(std::string remote) {
+  if (!is_store_open()) co_return;
   try {
     co_await async::with_time_limit(kPatience, trigger_metric_collection(std::move(remote)));
   } catch (const Error&) {  // what is stored already will do

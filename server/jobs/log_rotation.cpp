@@ -8,6 +8,7 @@
 #include "logging/log.hpp"
 #include "server/host/daemons.hpp"
 #include "server/jobs/scheduled_job.hpp"
+#include "server/metric_collection/store.hpp"
 #include "sys/rotation.hpp"
 
 namespace server {
@@ -64,6 +65,12 @@ Async<void> rotate_all(const daemons::WorkerTask& task) {
   for (const auto& [name, title] : {std::pair("access", "access"), std::pair("auth", "authentication")}) {
     task.check_goes_on();
     co_await rotate_http_log(name, title);
+  }
+  task.check_goes_on();
+  try {
+    co_await metric_collection::remove_old_series();
+  } catch (const std::exception& error) {
+    logging::warn("could not remove the curves of former remotes: {}", error.what());
   }
   if (!rotated) co_return;
   task.check_goes_on();

@@ -3,15 +3,12 @@
 #include <mutex>
 
 #include "async/semaphore.hpp"
-#include "client/client_error.hpp"
 #include "daemon/state.hpp"
-#include "dqz-client/node.hpp"
 #include "logging/log.hpp"
+#include "server/metric_collection/batch.hpp"
 #include "server/metric_collection/store.hpp"
-#include "server/remotes/connections.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
-#include "vxq-client/cluster.hpp"
 
 using namespace schema;
 using namespace std::chrono_literals;
@@ -34,12 +31,11 @@ constinit const RecordOf<MetricCollectionStatus> MetricCollectionStatus::record{
 namespace {
 
 using metrics::DataSourceType;
-using zek_config::Remote, zek_config::RemoteType;
+using zek_config::Remote;
 using Clock = std::chrono::steady_clock;
 
 constexpr auto kStateFile = "/var/lib/quorvex-fleet-console/metric-collection-state.json";
 constexpr std::int64_t kInterval = 600, kFresh = 10;  // seconds
-constexpr std::int64_t kMostAhead = 600;              // how far a remote's clock may be before ours
 constexpr std::size_t kFetchesAtOnce = 20, kLargeFetchesAtOnce = 2;
 constexpr std::size_t kLargeBatch = 500'000;  // values
 constexpr std::int64_t kLongGap = 3600;       // seconds
@@ -72,7 +68,8 @@ State load_state() {
   return {};
 }
 
-// Every look at the last hour ends here, mostly without news.
+// Every look at the last hour ends here, mostly without news. The values that the file speaks of are on the disk first:
+// nobody would ask for them again.
 void save_state() {
   const std::lock_guard alone(collection->file_mutex);
   std::string text;
@@ -82,6 +79,7 @@ void save_state() {
   }
   if (text == collection->file) return;
   try {
+    rrd_cache().sync();
     sys::CreateOptions options = sys::get_api_create_options();
     options.mode.reset();
     sys::replace_file_atomically(kStateFile, text, options, true);
@@ -98,90 +96,12 @@ RemoteStatus status_of(const std::string& remote) {
 }
 
 // A time that has not come yet tells only that the clock was set back.
-std::int64_t last_collection(const RemoteStatus& status, std::int64_t now) {
-  return status.last_collection && *status.last_collection <= now ? *status.last_collection : 0;
+std::int64_t past_or_never(std::optional<std::int64_t> time, std::int64_t now) {
+  return time && *time <= now ? *time : 0;
 }
 
-// Logs the first of many complaints about one batch, and how many there were.
-class Complaints {
- public:
-  void add(auto&& make_message) {
-    if (count_++ == 0) first_ = make_message();
-  }
-  ~Complaints() {
-    if (count_ == 1) logging::warn("{}", first_);
-    if (count_ > 1) logging::warn("{} (and {} more like this)", first_, count_ - 1);
-  }
-
- private:
-  std::size_t count_ = 0;
-  std::string first_;
-};
-
-std::optional<DataSourceType> type_of(const auto& type) {
-  if (type == "gauge") return DataSourceType::gauge;
-  if (type == "derive") return DataSourceType::derive;
-  if (type == "counter") return DataSourceType::counter;
-  return std::nullopt;
-}
-
-// Returns the time of the newest value, and 0 for an empty batch.
-template <class Point>
-std::int64_t store_metric_batch(metrics::RrdCache& cache, const std::string& base, const std::vector<Point>& points,
-                                std::int64_t now) {
-  Complaints of_type, of_time, of_series;
-  std::int64_t most_recent = 0;
-  std::string path;
-  for (const Point& point : points) {
-    if (point.timestamp > now + kMostAhead) {
-      of_time.add([&] {
-        return fmt::format("dropping values of '{}' that are {} s ahead of this host's clock", base,
-                           point.timestamp - now);
-      });
-      continue;
-    }
-    most_recent = std::max(most_recent, point.timestamp);
-    const auto type = type_of(point.type);
-    if (!type) {
-      of_type.add([&] { return fmt::format("encountered unknown metric type: {}", point.type.view()); });
-      continue;
-    }
-    path.assign(base).append("/").append(point.id).append("/").append(point.metric);
-    try {
-      cache.update_rrd_value(path, static_cast<double>(point.timestamp), point.value, *type);
-    } catch (const std::exception& error) {
-      of_series.add([&] { return fmt::format("rrd::update_value '{}' failed - {}", path, error.what()); });
-    }
-  }
-  return most_recent;
-}
-
-struct Batch {
-  std::variant<std::vector<vxq::ClusterMetricsData>, std::vector<dqz::MetricDataPoint>> points;
-  std::size_t size() const {
-    return std::visit([](const auto& list) { return list.size(); }, points);
-  }
-};
-
-Async<Batch> request_metrics(Remote remote, std::int64_t start) {
-  const auto connection = connect_to_remote(remote);
-  if (remote.type == RemoteType::dqz) {
-    auto answer = co_await dqz::DqzClient(connection)(dqz::get_dqz_metrics, "true", start);
-    co_return Batch{std::move(answer.data)};
-  }
-  auto answer = co_await vxq::VxqClient(connection)(vxq::export_cluster_metrics,
-                                                    {.history = true, .local_only = false, .start_time = start});
-  co_return Batch{std::move(answer.data)};
-}
-
-Async<Batch> fetch_points(Remote remote, std::int64_t start, std::int64_t now) {
-  try {
-    co_return co_await request_metrics(remote, start);
-  } catch (const client::ClientError& error) {
-    // Longer than any answer may be, or with something odd in it: the newest part alone may still be read.
-    if (error.kind != client::ClientError::BadApi || start >= now - kInterval) throw;
-  }
-  co_return co_await request_metrics(remote, now - kInterval);
+std::int64_t last_collection(const std::string& remote, std::int64_t now) {
+  return past_or_never(status_of(remote).last_collection, now);
 }
 
 // As the last batch tells. Where there was none, it is the time that has to be made up for, unless the remote failed.
@@ -190,7 +110,7 @@ bool expects_large_batch(const std::string& remote, std::int64_t now) {
   const std::lock_guard lock(collection->mutex);
   const auto known = collection->sizes.find(remote);
   if (known != collection->sizes.end()) return known->second > kLargeBatch;
-  return !status.error && now - status.most_recent_datapoint > kLongGap;
+  return !status.error && now - past_or_never(status.most_recent_datapoint, now) > kLongGap;
 }
 
 // Memory bounds how many large batches are under way.
@@ -198,24 +118,23 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
   async::Semaphore::Permit turn;
   if (expects_large_batch(remote.id, sys::epoch_i64())) turn = co_await collection->large.acquire();
   const std::int64_t now = sys::epoch_i64();
+  const std::int64_t stored = past_or_never(status.most_recent_datapoint, now);
   try {
     const auto start = Clock::now();
-    auto batch = std::make_shared<Batch>(
-        co_await async::with_time_limit(60s, fetch_points(remote, std::min(status.most_recent_datapoint, now), now)));
+    const auto batch = std::make_shared<const Batch>(co_await fetch_batch(remote, stored, now));
     const double response_time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
-    const std::size_t size = batch->size();
+    {
+      const std::lock_guard lock(collection->mutex);
+      collection->sizes[remote.id] = batch->size();
+    }
     auto most_recent = std::make_shared<std::int64_t>(0);
-    co_await store([=, id = remote.id, type = remote.type](metrics::RrdCache& cache) {
-      const std::string base = fmt::format("{}/{}", type == RemoteType::dqz ? "dqz" : "vxq", id);
-      *most_recent =
-          std::visit([&](const auto& points) { return store_metric_batch(cache, base, points, now); }, batch->points);
-      update_metric_value(cache, fmt::format("remotes/{}/metric-collection-response-time", id), now, response_time,
-                          DataSourceType::gauge);
+    co_await store([=](metrics::RrdCache& cache) {
+      *most_recent = store_batch(cache, remote, *batch, now);
+      update_metric_value(cache, fmt::format("remotes/{}/metric-collection-response-time", remote.id), now,
+                          response_time, DataSourceType::gauge);
     });
     // An empty batch is no reason to ask for everything again.
-    status = {std::min(std::max(*most_recent, status.most_recent_datapoint), now), now, {}};
-    const std::lock_guard lock(collection->mutex);
-    collection->sizes[remote.id] = size;
+    status = {std::min(std::max(*most_recent, stored), now), now, {}};
   } catch (const Error& error) {
     const bool is_new = !status.error;
     status.error = chain(error);
@@ -245,7 +164,7 @@ Async<void> run_fetch(Remote remote, async::Latch ended) {
 
 // Joins the fetch that is under way. One that ended a few seconds ago will do as well.
 Async<void> collect(Remote remote, std::int64_t start) {
-  if (start - last_collection(status_of(remote.id), start) < kFresh) co_return;
+  if (start - last_collection(remote.id, start) < kFresh) co_return;
   async::Latch ended;
   bool is_new = false;
   {
@@ -275,9 +194,8 @@ Async<void> collect_round(std::vector<Remote> remotes) {
 
 std::vector<Remote> overdue(std::vector<Remote> remotes) {
   const std::int64_t now = sys::epoch_i64(), wait = kInterval - now % kInterval;
-  std::erase_if(remotes, [&](const Remote& remote) {
-    return now - last_collection(status_of(remote.id), now) + wait <= kInterval;
-  });
+  std::erase_if(remotes,
+                [&](const Remote& remote) { return now - last_collection(remote.id, now) + wait <= kInterval; });
   return remotes;
 }
 

@@ -16,7 +16,7 @@ struct Store {
   metrics::RrdCache cache;
   async::Latch opened;
   std::shared_mutex batches;  // held by each batch, and alone by who closes the store
-  bool closed = false;
+  std::atomic<bool> closed = false;
 };
 std::unique_ptr<Store> the_store;
 
@@ -60,6 +60,12 @@ void init_rrd_cache() {
 
 const metrics::RrdCache& rrd_cache() { return get_store().cache; }
 
+bool is_store_open() { return get_store().opened.is_set() && !get_store().closed; }
+
+std::string series_of(const zek_config::Remote& remote) {
+  return fmt::format("{}/{}", remote.type == zek_config::RemoteType::dqz ? "dqz" : "vxq", remote.id);
+}
+
 Async<void> store(std::function<void(metrics::RrdCache&)> batch) {
   co_await get_store().opened.wait();
   co_await async::blocking([batch = std::move(batch)] {
@@ -92,6 +98,16 @@ Async<void> write_back_metrics() {
   const auto end = std::chrono::steady_clock::now();
   next = end + 10 * (end - start);  // a slow disk has other work too
   if (failure) std::rethrow_exception(failure);
+}
+
+Async<void> remove_old_series() {
+  if (!is_store_open()) co_return;  // the next night will do
+  co_await store([](metrics::RrdCache& cache) {
+    std::set<std::string> owners{"nodes/localhost"};
+    for (const auto& remote : zek_config::configured_remotes())
+      owners.insert({series_of(remote), "remotes/" + remote.id});
+    cache.remove_others(owners, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
+  });
 }
 
 }  // namespace server::metric_collection

@@ -3,6 +3,7 @@
 #pragma once
 #include "async/async.hpp"
 #include "metrics/rrd_cache.hpp"
+#include "zek-config/remotes.hpp"
 
 namespace server::metric_collection {
 
@@ -10,6 +11,11 @@ void init_rrd_cache();
 
 // For reading. Throws where this process has no store.
 const metrics::RrdCache& rrd_cache();
+
+// Whether values can be stored now: not while the journal is read again, which may take half a minute.
+bool is_store_open();
+
+std::string series_of(const zek_config::Remote& remote);  // "vxq/east": all that it measures is below
 
 // Runs `batch` on another thread, once the store is open; it is not closed before the batch has ended.
 Async<void> store(std::function<void(metrics::RrdCache&)> batch);
@@ -19,5 +25,8 @@ void update_metric_value(metrics::RrdCache& cache, std::string_view path, std::i
                          metrics::DataSourceType type);
 
 Async<void> write_back_metrics();  // a background job
+
+// The series of remotes that aren't configured any more go when they had no value for 30 days.
+Async<void> remove_old_series();
 
 }  // namespace server::metric_collection
