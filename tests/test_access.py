@@ -202,6 +202,26 @@ def test_a_token_does_not_become_its_owner(console, root):
     assert console.client(None).request("POST", "access/ticket", login).data["username"] == "root@pam"
 
 
+def test_nobody_else_gets_roots_credentials(console, root):
+    """Who may manage users may still keep him and his tokens out."""
+    root.post("access/users/root@pam/token/own")
+    root.post("access/tfa/root@pam", type="recovery")
+    [factor] = root.get("access/tfa/root@pam")
+    admin = console.client("admin@zek")
+    for method, path, body in (
+            ("POST", "access/users/root@pam/token/new", {}),
+            ("PUT", "access/users/root@pam/token/own", {"regenerate": True}),
+            ("POST", "access/tfa/root@pam", {"type": "recovery", "password": "secret-admin"}),
+            ("PUT", f"access/tfa/root@pam/{factor['id']}", {"enable": False, "password": "secret-admin"}),
+            ("DELETE", f"access/tfa/root@pam/{factor['id']}?password=secret-admin", {}),
+            ("DELETE", "access/users/root@pam", {})):
+        assert error(admin, method, path, **body) == "only root@pam himself may do this", path
+    admin.put("access/users/root@pam/token/own", enable=False)
+    assert root.get("access/users/root@pam/token/own")["enable"] is False
+    assert root.get("access/tfa/root@pam") == [factor]
+    root.delete(f"access/tfa/root@pam/{factor['id']}")
+
+
 def test_a_withdrawn_right_is_gone_with_the_next_request(console, root):
     """In both daemons, however quickly the changes follow each other."""
     carl = console.client("carl@zek")

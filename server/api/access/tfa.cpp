@@ -104,8 +104,9 @@ TfaEntryInfo read_entry(TfaParameter parameters, RpcEnvironment env) {
 }
 
 // An API token confirms with the password of its owner. Only root himself needs none.
-Async<void> confirm_change(RpcEnvironment env, std::optional<Secret> password) {
+Async<void> confirm_change(Userid user, RpcEnvironment env, std::optional<Secret> password) {
   const Authid caller = access_control::caller_of(env);
+  refuse_unless_root_himself(user, caller);
   if (access_control::is_superuser(caller)) co_return;
   if (!password) throw Error::http(401, "missing password");
   try {
@@ -133,7 +134,7 @@ TfaAddResult add_confirmed_entry(const AddTfa& parameters) {
 }
 
 Async<TfaAddResult> add_entry(AddTfa parameters, RpcEnvironment env) {
-  co_await confirm_change(std::move(env), parameters.password);
+  co_await confirm_change(parameters.userid, std::move(env), parameters.password);
   co_return co_await async::blocking([=] { return add_confirmed_entry(parameters); });
 }
 
@@ -148,12 +149,12 @@ void update_confirmed_entry(const UpdateTfa& parameters) {
 }
 
 Async<void> update_entry(UpdateTfa parameters, RpcEnvironment env) {
-  co_await confirm_change(std::move(env), parameters.password);
+  co_await confirm_change(parameters.userid, std::move(env), parameters.password);
   co_await async::blocking([=] { update_confirmed_entry(parameters); });
 }
 
 Async<void> delete_entry(DeleteTfa parameters, RpcEnvironment env) {
-  co_await confirm_change(std::move(env), parameters.password);
+  co_await confirm_change(parameters.userid, std::move(env), parameters.password);
   co_await async::blocking([=] {
     tfa_config.edit({}, [&](TfaConfig& config) {
       if (!tfa::delete_entry(config, parameters.userid.to_string(), parameters.id)) throw no_entry(parameters);

@@ -131,15 +131,19 @@ void add_token(const GenerateToken& parameters, const NewSecret& secret) {
   new_users.replace();
 }
 
-Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironment) {
+Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironment env) {
+  refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
   const NewSecret secret = co_await async::checking_password(&NewSecret::generate);
   co_await async::blocking([=] { add_token(parameters, secret); });
   co_return ApiTokenSecretPair{parameters.id(), secret.text};
 }
 
-Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, RpcEnvironment) {
+Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, RpcEnvironment env) {
   std::optional<NewSecret> secret;
-  if (parameters.regenerate) secret = co_await async::checking_password(&NewSecret::generate);
+  if (parameters.regenerate) {
+    refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
+    secret = co_await async::checking_password(&NewSecret::generate);
+  }
   const Authid id = parameters.id();
   co_await async::blocking([=] {
     user_config.edit(parameters.digest, [&](UserConfig& users) {

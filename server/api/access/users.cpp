@@ -186,8 +186,9 @@ Async<void> update_user(UpdateUser parameters, RpcEnvironment env) {
                 auth::client_ip(env));
 }
 
-void delete_user(DeleteUser parameters, RpcEnvironment) {
+void delete_user(DeleteUser parameters, RpcEnvironment env) {
   const Userid& id = parameters.userid;
+  refuse_unless_root_himself(id, access_control::caller_of(env));
   auto users_lock = user_config.lock(), acl_lock = access_control::acl_config.lock();
   auto factors_lock = tfa::tfa_config.lock();
   auto [users, digest] = user_config.read();
