@@ -165,6 +165,15 @@ def test_requests_are_refused(console, users):
         assert not reason or f" msg={reason}\n" in log
 
 
+def test_pages_of_others_log_nobody_in(console, users):
+    """A plain form can, and its reader would go on as another user."""
+    form = {"Content-Type": "application/x-www-form-urlencoded"}
+    for sender, status in (("cross-site", 403), ("same-site", 403), ("same-origin", 200), ("none", 200)):
+        answer = console.client(None).request("POST", LOGIN, b"username=ben@zek&password=secret-ben",
+                                              form | {"Sec-Fetch-Site": sender})
+        assert (answer.status, "Set-Cookie" in answer.headers) == (status, status == 200), sender
+
+
 def test_users_with_unusual_names_stay_logged_in(console, users):
     for name in ("semi;colon", "%61nna", 'quo"te,d', "zoë"):
         users.post("access/users", userid=f"{name}@zek", password="secret-name")

@@ -85,6 +85,15 @@ Userid user_of_ticket(std::string_view text) {
   return user;
 }
 
+bool is_void_ticket(std::string_view text) {
+  try {
+    AuthTicket::parse(text).verify(keyring(), kLoginPrefix, {}, kLoginAge);
+    return false;
+  } catch (const Error&) {
+    return true;
+  }
+}
+
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name) {
   for (std::string_view piece : text::split(header, ';')) {
     const std::size_t middle = piece.find('=');

@@ -35,7 +35,7 @@ static int status_of(const std::exception_ptr& error) {
 
 http::Response plain_error(const std::exception_ptr& error) {
   std::string text = message_of(error);
-  return {.status = status_of(error), .body = text, .error_message = text};
+  return {.status = status_of(error), .headers = {{"Cache-Control", "no-store"}}, .body = text, .error_message = text};
 }
 
 http::Response format_error(Format format, const std::exception_ptr& error) {

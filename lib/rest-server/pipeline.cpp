@@ -174,12 +174,12 @@ Async<http::Response> serve_index(const ApiConfig& config, const http::Request& 
   } catch (const std::exception&) {
     refused = true;
   }
-  if (refused) co_await async::sleep(kAuthenticationPause);
-  if (!config.index_page) co_return http::Response{.status = 404};
-  co_return co_await config.index_page(request, env);
+  http::Response page{.status = 404};
+  if (config.index_page) page = co_await config.index_page(request, env);
+  // A cookie is cleared at once: later, the browser could have that of a new login in its place.
+  if (refused && !page.headers.find("Set-Cookie")) co_await async::sleep(kAuthenticationPause);
+  co_return page;
 }
-
-Async<http::Response> refuse(int status) { co_return http::Response{.status = status}; }
 
 }  // namespace
 
@@ -196,12 +196,22 @@ Async<http::Response> handle_api_request(const ApiConfig& config, http::Request&
                                          const http::SocketAddress& client) {
   std::optional<std::string> path = normalize_path(request.path());
   if (!path) throw Error("path contains illegal components");
-  if (path->size() + request.query().size() > kMostTargetBytes) return refuse(414);
+  if (path->size() + request.query().size() > kMostTargetBytes) co_return http::Response{.status = 414};
 
-  if (path == "/api2" || path->starts_with("/api2/")) return serve_api(config, request, client, std::move(*path));
-  if (request.method != "GET") throw Error::http(400, "invalid http method for path");
-  if (path->empty()) return serve_index(config, request, client);
-  return serve_static_file(config, std::move(*path), http::extract_compression_method(request.headers).has_value());
+  http::Response response;
+  if (path == "/api2" || path->starts_with("/api2/")) {
+    response = co_await serve_api(config, request, client, std::move(*path));
+  } else if (request.method != "GET") {
+    throw Error::http(400, "invalid http method for path");
+  } else if (path->empty()) {
+    response = co_await serve_index(config, request, client);
+  } else {
+    const bool compress = http::extract_compression_method(request.headers).has_value();
+    co_return co_await serve_static_file(config, std::move(*path), compress);
+  }
+  // It was made for one reader, and no browser may show it after his logout.
+  response.headers.set("Cache-Control", "no-store");
+  co_return response;
 }
 
 }  // namespace rest_server

@@ -30,6 +30,12 @@ http::Response login_answer(const TicketResponse& answer) {
   return response;
 }
 
+void refuse_foreign_login(const http::Headers& request) {
+  const std::string* sender = request.text("Sec-Fetch-Site");
+  if (sender && *sender != "same-origin" && *sender != "none")
+    throw Error::http(403, "pages of other sites may not log in here");
+}
+
 http::Response start_session(const identity::Userid& user, const router::RpcEnvironment& env) {
   auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string(), access_control::ticket_time(user));
   std::string csrf_token = auth_api::make_csrf_token(auth_api::csrf_secret(), user);

@@ -15,6 +15,9 @@ struct TicketResponse {
 
 http::Response login_answer(const TicketResponse& answer);
 
+// Throws where a page of somebody else sends the login, as browsers say: its reader would go on as another user.
+void refuse_foreign_login(const http::Headers& request);
+
 // For a user who has proved who he is: a new ticket and a line in the authentication log.
 http::Response start_session(const identity::Userid& user, const router::RpcEnvironment& env);
 

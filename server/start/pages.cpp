@@ -32,7 +32,8 @@ http::Response serve_page(templates::PageTemplates& pages, std::string_view quer
                  {"UserName", user ? user->to_string() : ""},
                  {"CSRFPreventionToken", user ? auth_api::make_csrf_token(auth_api::csrf_secret(), *user) : ""},
                  {"debug", debug}};
-  http::Response response;
+  // Others could have the page clicked in a frame of theirs.
+  http::Response response{.headers = {{"Content-Security-Policy", "frame-ancestors 'self'"}}};
   if (user) response.auth_id = user->to_string();
   try {
     response.body = pages.render(page, data);
@@ -44,6 +45,15 @@ http::Response serve_page(templates::PageTemplates& pages, std::string_view quer
   return response;
 }
 
+// A ticket that holds no more would slow down every further look at the page. One that is refused for another reason
+// may hold again.
+void forget_void_tickets(const http::Headers& request, http::Response& response) {
+  for (std::string_view name : {auth_api::kHostCookieName, auth_api::kCookieName}) {
+    const std::vector<std::string> tickets = auth_api::find_cookies(request, name);
+    if (!tickets.empty() && std::ranges::all_of(tickets, auth_api::is_void_ticket)) auth::forget_cookie(response, name);
+  }
+}
+
 }  // namespace
 
 std::function<Async<http::Response>(const http::Request&, router::RpcEnvironment)> load_pages() {
@@ -52,10 +62,7 @@ std::function<Async<http::Response>(const http::Request&, router::RpcEnvironment
   pages->register_template("console", "/usr/share/vxq-xtermjs/index.html.hbs");
   return [pages](const http::Request& request, router::RpcEnvironment env) -> Async<http::Response> {
     http::Response response = serve_page(*pages, request.query(), env);
-    // A ticket that isn't valid any more would slow down every further look at the page.
-    for (std::string_view cookie : {auth_api::kHostCookieName, auth_api::kCookieName})
-      if (!env.auth_id() && !auth_api::find_cookies(request.headers, cookie).empty())
-        auth::forget_cookie(response, cookie);
+    forget_void_tickets(request.headers, response);
     co_return response;
   };
 }

@@ -110,7 +110,8 @@ Async<Userid> check_login(FinishLogin login, std::optional<std::string>& name) {
   co_return id;
 }
 
-Async<http::Response> finish_login(http::Request, FinishLogin login, RpcEnvironment env) {
+Async<http::Response> finish_login(http::Request request, FinishLogin login, RpcEnvironment env) {
+  auth::refuse_foreign_login(request.headers);
   std::optional<std::string> name;
   std::string refusal;
   try {

@@ -162,6 +162,7 @@ Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool
 
 // A ticket in the cookie renews itself. Where it is refused, the password given beside it is tried.
 Async<http::Response> create_ticket(http::Request request, CreateTicket login, RpcEnvironment env) {
+  auth::refuse_foreign_login(request.headers);
   std::optional<Secret> password;
   std::vector<std::string> tickets = auth_api::find_cookies(request.headers, auth_api::kHostCookieName);
   if (!tickets.empty()) password = std::exchange(login.password, Secret(tickets.front()));
