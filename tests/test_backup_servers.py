@@ -63,7 +63,7 @@ def test_tasks_are_watched_and_stopped(console, vault):
     client = console.client()
     vault.tasks.append(Task(vault, "localhost", "garbage_collection", "store1", "root@pam"))
     [listed] = client.get(f"{ROOT}/tasks")
-    task = f"{ROOT}/tasks/{quote('vault!' + listed['upid'], safe='')}"
+    task = f"{ROOT}/tasks/{quote(listed['upid'], safe='')}"
     assert listed["worker_type"] == "garbage_collection" and client.get(f"{task}/status")["status"] == "running"
     vault.faults = {"* GET */log": reply(b'{"success":1,"data":[{"n":1,"t":"x"}],"total":7}')}
     answer = client.request("GET", f"{task}/log", limit=0).json

@@ -46,6 +46,13 @@ RemoteUpid RemoteUpid::parse(std::string_view text) {
   return {std::string(remote), std::string(upid), *known};
 }
 
+RemoteUpid RemoteUpid::of_remote(std::string_view remote, RemoteType type, std::string_view text) {
+  RemoteUpid task = text.starts_with("UPID:") ? RemoteUpid{std::string(remote), std::string(text), type} : parse(text);
+  task.check_owner(remote, type);
+  task.parse_upid();  // it becomes part of a path on the remote
+  return task;
+}
+
 std::string RemoteUpid::to_string() const {
   return fmt::format("{}:{}!{}", schema::name_of(remote_type), remote, upid);
 }

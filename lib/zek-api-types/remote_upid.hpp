@@ -16,6 +16,8 @@ struct RemoteUpid {
   // Both find out the kind of remote by the form of its identifier; a text may also begin with it.
   static RemoteUpid create(std::string remote, std::string upid);
   static RemoteUpid parse(std::string_view text);
+  // What callers name a task of this remote: as above, or just as the remote does. Throws where it can be none.
+  static RemoteUpid of_remote(std::string_view remote, RemoteType type, std::string_view text);
   std::string to_string() const;
 
   // Throws unless the task runs on this remote.

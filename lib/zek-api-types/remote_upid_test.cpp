@@ -36,5 +36,17 @@ TEST(RemoteUpid, BelongsToOneRemote) {
   EXPECT_THROW(RemoteUpid::create("r1", kOfBackupServer).vxq_upid(), Error);
 }
 
+TEST(RemoteUpid, MayBeNamedAsItsRemoteDoes) {
+  const std::pair<RemoteType, std::string> kinds[] = {{RemoteType::vxq, kOfCluster},
+                                                      {RemoteType::dqz, kOfBackupServer}};
+  for (const auto& [type, upid] : kinds) {
+    const std::string whole = RemoteUpid{"r1", upid, type}.to_string();
+    for (const std::string& text : {upid, "r1!" + upid, whole})
+      EXPECT_EQ(RemoteUpid::of_remote("r1", type, text).to_string(), whole);
+    for (const std::string& text : {"r2!" + upid, whole.substr(0, 7) + "../../access/users/ben", std::string("UPID:/")})
+      EXPECT_THROW(RemoteUpid::of_remote("r1", type, text), Error) << text;
+  }
+}
+
 }  // namespace
 }  // namespace zek

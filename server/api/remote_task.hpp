@@ -12,12 +12,15 @@
 
 namespace api {
 
+inline constexpr schema::StringSchema kTaskId{
+    .description = "A remote UPID, or the UPID as the remote itself lists it.", .min_length = 42};
+
 struct InTask : InRemote {
-  zek::RemoteUpid upid;
+  std::string upid;
 
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{InRemote::fields(), field<&InTask::upid>()};
+    return Fields{InRemote::fields(), field<&InTask::upid>(kTaskId)};
   }
 };
 
@@ -34,12 +37,12 @@ struct GetTaskStatus : InTask {
 };
 
 struct ReadTaskLog : LogPart {
-  std::string remote;
-  zek::RemoteUpid upid;
+  std::string remote, upid;
 
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{LogPart::fields(), field<&ReadTaskLog::remote>(zek_config::Remote::kId), field<&ReadTaskLog::upid>()};
+    return Fields{LogPart::fields(), field<&ReadTaskLog::remote>(zek_config::Remote::kId),
+                  field<&ReadTaskLog::upid>(kTaskId)};
   }
 };
 
@@ -47,9 +50,7 @@ namespace detail {
 
 template <class Task>
 Task open_task(const auto& at) {
-  at.upid.check_owner(at.remote, Task::kType);
-  at.upid.parse_upid();  // it becomes part of a path on the remote
-  return Task(at.remote, at.upid);
+  return Task(at.remote, zek::RemoteUpid::of_remote(at.remote, Task::kType, at.upid));
 }
 
 inline constexpr std::chrono::seconds kPause{1};  // between two questions whether a task still runs
