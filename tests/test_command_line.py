@@ -54,6 +54,19 @@ def test_remotes_are_managed_from_a_shell(client, simulation):
     assert client.get("remotes/remote") == []
 
 
+def test_a_remote_does_nothing_to_the_terminal(client, simulation):
+    remote = simulation.cluster("west")
+    client.post("remotes/remote", **remote.registration())
+    spoken = "9\x1b[2J\x9b31m\r\nError: lost"
+    remote.version["version"] = spoken
+    assert "│ 9\\u001b[2J\\u009b31m │" in admin("remote", "version", "west")
+    as_json = admin("remote", "version", "west", QUORVEX_OUTPUT_FORMAT="json")
+    assert "\x9b" not in as_json and json.loads(as_json)["version"] == spoken
+    remote.faults["* GET version"] = reply(json.dumps({"success": 0, "message": spoken}).encode())
+    assert refusal("remote", "version", "west").endswith("9\\u{1b}[2J\\u{9b}31m\\r\\nError: lost)\n")
+    client.delete("remotes/remote/west")
+
+
 def test_the_console_reports_itself(console):
     package, version, *_ = admin("versions").split()
     assert (package, version) == ("quorvex-fleet-console", "unknown")

@@ -42,7 +42,8 @@ void format_and_print_result(const JsonValue& value, const schema::Schema& schem
 // The table of an object, with a row for each property, or of a list of objects.
 std::string result_as_text(const JsonValue& value, const schema::Schema& schema, const TextTableOptions& options);
 
-// To standard output; throws where that is impossible.
+// To standard output; throws where that is impossible. What remotes say can't do more there than be read.
 void print_out(std::string_view text);
+void print_with_colours(std::string_view text);  // as it stands
 
 }  // namespace command_line

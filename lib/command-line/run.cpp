@@ -5,7 +5,9 @@
 #include "command-line/output.hpp"
 #include "command-line/usage.hpp"
 #include "json/writer.hpp"
+#include "schema/parameter_error.hpp"
 #include "text/complain.hpp"
+#include "text/quote.hpp"
 #include "text/utf8.hpp"
 
 namespace command_line {
@@ -91,10 +93,12 @@ Async<int> run_cli_handler(Selected selected, router::RpcEnvironment env, void (
     const JsonValue result = co_await router::call_method(*selected.command->method, std::move(parameters), env);
     if (!result.is_null()) print_out(fmt::format("Result: {}\n", json::to_indented_text(result)));
     co_return 0;
-  } catch (const std::exception& error) {
-    text::complain("Error: {}", error.what());
-    co_return kFailed;
+  } catch (const ParameterError& error) {  // has a line for each problem
+    text::complain("Error: {}", error.message());
+  } catch (const std::exception& error) {  // may be a remote's, of which no line passes for one of ours
+    text::complain("Error: {}", text::on_one_line(error.what()));
   }
+  co_return kFailed;
 }
 
 void add_help(CliCommandNode& tree) {

@@ -4,6 +4,7 @@
 #include "text/display_width.hpp"
 #include "text/error.hpp"
 #include "text/number.hpp"
+#include "text/quote.hpp"
 #include "text/utf8.hpp"
 
 namespace command_line {
@@ -105,8 +106,8 @@ std::string expect(bool fits, std::string_view type, const auto& text_of) {
 void TableColumn::add_cell(std::string_view text) {
   auto& lines = cells.emplace_back();
   for (const std::string_view line : text::split_lines(text)) {
-    width = std::max(width, text::display_width(line));
-    lines.emplace_back(line);
+    lines.push_back(text::for_terminal(line));
+    width = std::max(width, text::display_width(lines.back()));
   }
 }
 

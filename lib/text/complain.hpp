@@ -4,11 +4,13 @@
 #include <cstdio>
 #include <fmt/format.h>
 
+#include "text/quote.hpp"
+
 namespace text {
 
 template <class... Arguments>
 void complain(fmt::format_string<Arguments...> format, Arguments&&... arguments) {
-  std::fputs((fmt::format(format, std::forward<Arguments>(arguments)...) + '\n').c_str(), stderr);
+  std::fputs((for_terminal(fmt::format(format, std::forward<Arguments>(arguments)...)) + '\n').c_str(), stderr);
 }
 
 }  // namespace text
