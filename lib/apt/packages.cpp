@@ -71,6 +71,9 @@ class Database {
   std::optional<pkgRecords> records_;
 };
 
+// APT makes its own cache when it needs it: that takes long, and looks like a change of the packages.
+void renew_cache() { const Database database; }
+
 bool differ(const char* a, const char* b) { return std::string_view(a) != b; }
 
 }  // namespace
@@ -78,7 +81,7 @@ bool differ(const char* a, const char* b) { return std::string_view(a) != b; }
 PackageLists read_package_lists() {
   static std::mutex mutex;
   const std::lock_guard guard(mutex);
-  Database();  // brings APT's own cache up to date, which can take long and is no change of the packages
+  renew_cache();
   PackageLists lists;
   clock_gettime(CLOCK_REALTIME_COARSE, &lists.read_at);  // as files have it
   Database database;

@@ -107,7 +107,7 @@ struct FileLine {
   bool in_inet6 = false;            // which of its two stanzas that is
   std::string_view tells = {};      // the attribute, where the console knows it: "mtu"
   bool of_ipv6 = false;             // which of two addresses, gateways or comments it tells
-  bool stays_with_changes = false;  // of what it tells, and goes with it only
+  bool stays_with_changes = false;  // of what it tells, as a scope does when its address changes
 
   std::vector<std::string_view> words() const;
 };
