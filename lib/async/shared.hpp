@@ -45,24 +45,25 @@ Async<T> to_its_end(Async<T> work) {
 // Work whose result all who ask for it while it goes on share:
 //
 //   static async::Shared<PackageLists> lists;
-//   auto found = co_await lists.get([] { return async::blocking(apt::read_package_lists); });
+//   auto found = co_await lists.get(async::blocking(apt::read_package_lists));
 template <class T>
 class Shared {
  public:
-  Async<std::shared_ptr<const T>> get(std::function<Async<T>()> start) {
-    const std::shared_ptr<detail::Run<T>> run = join(start);
+  // Where such work is under way, this one isn't begun.
+  Async<std::shared_ptr<const T>> get(Async<T> work) {
+    const std::shared_ptr<detail::Run<T>> run = join(std::move(work));
     co_await detail::wait_for(*run);
     co_return std::shared_ptr<const T>(run, &*run->value);
   }
 
  private:
-  std::shared_ptr<detail::Run<T>> join(const std::function<Async<T>()>& start) {
+  std::shared_ptr<detail::Run<T>> join(Async<T> work) {
     const std::lock_guard lock(mutex_);
     auto run = latest_.lock();
     if (run && !run->ended.is_set()) return run;
     run = std::make_shared<detail::Run<T>>();
     latest_ = run;
-    spawn(detail::carry_out(run, start()));
+    spawn(detail::carry_out(run, std::move(work)));
     return run;
   }
 

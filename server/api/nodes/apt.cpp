@@ -65,17 +65,15 @@ struct UpdateDatabase : AtHost {
 // Requests that come together share a pass over all packages.
 Async<std::shared_ptr<const apt::PackageLists>> read_package_lists() {
   static async::Shared<apt::PackageLists> lists;
-  return lists.get([] {
-    return async::blocking([] {
-      apt::PackageLists found = apt::read_package_lists();
-      try {
-        apt::store_package_state(found);
-      } catch (const Error& error) {  // the next request finds out anew
-        logging::warn("{}", error.message());
-      }
-      return found;
-    });
-  });
+  return lists.get(async::blocking([] {
+    apt::PackageLists found = apt::read_package_lists();
+    try {
+      apt::store_package_state(found);
+    } catch (const Error& error) {  // the next request finds out anew
+      logging::warn("{}", error.message());
+    }
+    return found;
+  }));
 }
 
 Async<std::vector<apt::APTUpdateInfo>> list_updates(AtHost, RpcEnvironment) {
