@@ -7,4 +7,12 @@ namespace templates {
 
 extern const Language kAnswers;
 
+using Functions = std::map<std::string_view, Function>;
+Functions answer_operators();
+Functions answer_text_functions();  // filters and methods of texts
+
+// "%02d-%s": a filter and an operator.
+JsonValue format(Arguments arguments);
+std::size_t size_of_formatted(Arguments arguments);
+
 }  // namespace templates

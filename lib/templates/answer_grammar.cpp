@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 
 #include "templates/answer_functions.hpp"
 #include "text/error.hpp"
@@ -111,7 +112,7 @@ class AnswerParser {
     if (word == "if") {
       block.push_back(take_choice());
     } else if (word == "for") {
-      block.push_back(take_loop());
+      take_loop(block);
     } else if (word == "set") {
       std::string variable(take_name());
       expect("=");
@@ -145,15 +146,15 @@ class AnswerParser {
   }
 
   // {% for name in list %} or {% for name, value in pairs %}
-  Statement take_loop() {
+  void take_loop(Block& block) {
     std::vector<std::string> names;
     do names.emplace_back(take_name());
     while (skip(","));
     if (!skip_word("in")) throw Error("'in' is missing before '{}'", next());
-    Expression values = call("elements", take_alternative());
+    Expression elements = call("elements", take_alternative());
+    block.push_back(Set{elements_of_loop(++loops_), std::move(elements)});
     close("%}");
 
-    ++loops_;
     Block body;
     for (std::size_t i = 0; i < names.size(); ++i) {
       Expression value = Context{};
@@ -161,10 +162,24 @@ class AnswerParser {
       body.push_back(Set{std::move(names[i]), std::move(value)});
     }
     std::ranges::move(take_block(), std::back_inserter(body));
-    --loops_;
+    Expression values = Variable{elements_of_loop(loops_--)};
     Block otherwise = take_otherwise();
     expect_end("endfor");
-    return Each{std::move(values), std::move(body), std::move(otherwise)};
+    block.push_back(Each{std::move(values), std::move(body), std::move(otherwise)});
+  }
+
+  // No template can name this variable.
+  static std::string elements_of_loop(int depth) { return fmt::format("elements {}", depth); }
+
+  // What "loop" stands for.
+  Expression loop_facts() const {
+    const auto neighbour = [this](std::string sign) {
+      Expression place = call(std::move(sign), Member{{Loop{}, Constant{"index"}}}, Constant{1});
+      return Member{{Variable{elements_of_loop(loops_)}, std::move(place)}};
+    };
+    Expression facts = call("loop", Loop{}, neighbour("-"));
+    std::get<Call>(facts).arguments.push_back(neighbour("+"));
+    return facts;
   }
 
   Block take_otherwise() {
@@ -400,7 +415,7 @@ class AnswerParser {
     if (name == "true" || name == "True") return Constant{true};
     if (name == "false" || name == "False") return Constant{false};
     if (name == "none" || name == "None") return Constant{nullptr};
-    if (name == "loop" && loops_ > 0) return call("loop", Loop{});
+    if (name == "loop" && loops_ > 0) return loop_facts();
     return Variable{std::move(name)};
   }
 
@@ -445,22 +460,53 @@ class AnswerParser {
   }
 
   std::string take_quoted() {
-    constexpr std::string_view kEscapes = "nrt", kMeanings = "\n\r\t";
     const char quote = rest_[0];
+    rest_.remove_prefix(1);
     std::string text;
-    for (std::size_t i = 1; i < rest_.size(); ++i) {
-      if (rest_[i] == quote) {
-        rest_.remove_prefix(i + 1);
-        return text;
-      }
-      if (rest_[i] == '\\' && i + 1 < rest_.size()) {
-        const std::size_t escape = kEscapes.find(rest_[++i]);
-        text += escape == kEscapes.npos ? rest_[i] : kMeanings[escape];
-      } else {
-        text += rest_[i];
-      }
+    while (!rest_.empty()) {
+      const char next = rest_[0];
+      rest_.remove_prefix(1);
+      if (next == quote) return text;
+      if (next == '\\')
+        take_escape(text);
+      else
+        text += next;
     }
     throw Error("a text without an end");
+  }
+
+  // After its backslash. One that means nothing stays as it is written.
+  void take_escape(std::string& text) {
+    constexpr std::string_view kSigns = "\\'\"abfnrtv", kMeanings = "\\'\"\a\b\f\n\r\t\v";
+    constexpr std::pair<char, std::size_t> kNumbers[] = {{'x', 2}, {'u', 4}, {'U', 8}};
+    if (rest_.empty()) return;
+    const char sign = rest_[0];
+    if (sign >= '0' && sign <= '7') {
+      const std::size_t size = std::min(rest_.find_first_not_of("01234567"), rest_.size());
+      return take_character(text, std::min<std::size_t>(size, 3), 8);
+    }
+    if (sign == 'N' || sign < 0) throw Error("there is no '\\{}'", next());
+    rest_.remove_prefix(1);
+    if (const std::size_t known = kSigns.find(sign); known != kSigns.npos) {
+      text += kMeanings[known];
+    } else if (const auto number = std::ranges::find(kNumbers, sign, &std::pair<char, std::size_t>::first);
+               number != std::end(kNumbers)) {
+      take_character(text, number->second, 16);
+    } else if (sign != '\n') {
+      text.append({'\\', sign});
+    }
+  }
+
+  // By its number.
+  void take_character(std::string& text, std::size_t digits, int base) {
+    const std::string_view number = rest_.substr(0, digits);
+    std::uint32_t character = 0;
+    const auto [end, error] = std::from_chars(number.data(), number.data() + number.size(), character, base);
+    const bool is_half = character >= 0xD800 && character < 0xE000;  // of a pair in UTF-16
+    if (number.size() < digits || error != std::errc() || end != number.end() || character > 0x10FFFF || is_half)
+      throw Error("there is no character '{}'", text::to_utf8(number));
+    text::append_character(text, character);
+    rest_.remove_prefix(digits);
   }
 
   // Words and signs; blanks before them don't count.

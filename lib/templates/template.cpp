@@ -26,7 +26,7 @@ const JsonValue* member(const JsonValue& object, const JsonValue& key) {
     if (found != object.end()) return &*found;
   } else if (object.is_array()) {
     std::optional<std::uint64_t> index;
-    if (key.is_number_unsigned()) index = key.get<std::uint64_t>();
+    if (key.is_number_integer() && key >= 0) index = key.get<std::uint64_t>();
     if (key.is_string()) index = text::to_unsigned(key.get_ref<const std::string&>());
     if (index && *index < object.size()) return &object[*index];
   }
@@ -59,9 +59,8 @@ class Rendering {
 
   void run(const Output& output, const Scope& scope) {
     const JsonValue& value = evaluate(output.value, scope);
-    if (value.is_null() || value.is_discarded()) return;
     spend(size_of(value));
-    std::string text = value.is_string() ? value.get<std::string>() : json::to_text(value);
+    std::string text = language_.to_text(value);
     out_ += output.escaped ? language_.escape(text) : text;
   }
 
@@ -76,6 +75,7 @@ class Rendering {
     for (auto element = values.begin(); element != values.end(); ++element, ++index) {
       spend(kStep);
       JsonValue loop{{"index", index}, {"first", index == 0}, {"last", index + 1 == values.size()}};
+      loop["length"] = values.size();
       loop["key"] = values.is_object() ? JsonValue(element.key()) : JsonValue(index);
       Scope inside{*element, &scope, std::move(loop)};
       run(each.body, inside);
@@ -160,6 +160,11 @@ class Rendering {
 };
 
 }  // namespace
+
+std::string to_text(const JsonValue& value) {
+  if (value.is_string()) return value.get<std::string>();
+  return value.is_null() || value.is_discarded() ? "" : json::to_text(value);
+}
 
 std::size_t size_of(const JsonValue& value) {
   constexpr std::size_t kPlace = 64;  // in a list, an object or the heap

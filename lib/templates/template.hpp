@@ -21,7 +21,7 @@ struct Context {  // the value that is worked on, or one of those around it
   std::size_t above = 0;
 };
 inline constexpr Context kRoot{static_cast<std::size_t>(-1)};
-struct Loop {  // an object with the "key", "index", "first" and "last" of the innermost loop, or of one around it
+struct Loop {  // an object with "key", "index", "first", "last" and "length" of the innermost loop, or of one around it
   std::size_t above = 0;
 };
 struct Variable {  // as Set made it here or further out, or else a member of the root
@@ -82,9 +82,11 @@ struct Function {
   std::size_t (*size)(Arguments arguments) = nullptr;  // of the result, where it can be larger than the arguments
   std::string_view parameters = {};                    // their names, for grammars that use them
 };
+std::string to_text(const JsonValue& value);  // nothing for what is null or doesn't exist
 struct Language {
   std::map<std::string_view, Function> functions;
   bool (*is_true)(const JsonValue& value);
+  std::string (*to_text)(const JsonValue& value) = &templates::to_text;
   std::string (*escape)(std::string_view text) = nullptr;
   JsonValue missing = nullptr;  // a discarded value has no members: asking for one is an error
   // What one rendering may spend: the bytes of all values that it makes, and some for each step. Nothing is made that
