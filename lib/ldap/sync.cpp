@@ -6,6 +6,7 @@
 #include "access-control/secret_store.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
+#include "text/utf8.hpp"
 
 namespace directory {
 namespace {
@@ -57,9 +58,10 @@ std::optional<std::string> sync_user_attribute(const DirectoryEntry& entry, cons
                                                const schema::StringSchema& limits) {
   const auto* values = attribute ? entry.values_of(*attribute) : nullptr;
   if (!values || values->empty()) return {};
+  std::string value(text::trim(values->front()));
   try {
-    schema::check_string_constraints(limits, values->front());
-    return values->front();
+    schema::check_string_constraints(limits, value);
+    return value;
   } catch (const Error& error) {
     logging::warn("{}: ignoring attribute `{}`: {}", user.to_string(), name, error.message());
     return {};

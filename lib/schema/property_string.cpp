@@ -4,6 +4,7 @@
 
 #include "text/error.hpp"
 #include "text/quote.hpp"
+#include "text/utf8.hpp"
 
 namespace schema {
 
@@ -102,7 +103,7 @@ std::vector<std::string_view> split_list(std::string_view text) {
 }
 
 std::string property_text(std::string_view value, bool with_key) {
-  bool is_plain = value.find_first_of("\n\"\\,") == value.npos;
+  bool is_plain = value.find_first_of("\n\"\\,") == value.npos && text::trim(value) == value;
   if (is_plain && (with_key || (!value.empty() && value.find('=') == value.npos))) return std::string(value);
   std::string out = "\"";
   for (char c : value) {

@@ -57,6 +57,7 @@ void append_property(std::string& out, std::string_view id, std::string_view key
   std::string text = value.is_string() ? value.get<std::string>() : json::to_text(value);
   if (text::has_control_character(text) || text::has_control_character(key))
     throw Error("detected unexpected control character in section '{}' key '{}'", id, key);
+  if (text::trim(text) != text) throw Error("section '{}' key '{}' has blanks around its value", id, key);
   out.append("\t").append(key).append(" ").append(text).append("\n");
 }
 
@@ -161,6 +162,7 @@ void SectionWriter::add(std::size_t kind, std::string_view id, const JsonValue& 
       plugin = &find_plugin(plugins_, properties.at(plugin->type_key).get_ref<const std::string&>());
     check_id(*plugin, id);
     if (text::has_control_character(id)) throw Error("detected unexpected control character in section ID.");
+    if (text::trim(id) != id) throw Error("the ID '{}' has blanks around it", id);
     try {
       schema::verify_json_object(*plugin->properties, properties);
     } catch (const Error& error) {

@@ -54,6 +54,7 @@ TEST(SimpleConfig, Writes) {
       {"{}", ""},
       {R"({"port":5,"enable":true,"free":null,"description":"x\ny"})", "#x\n#y\nenable: true\nport: 5\n"},
       {R"({"free":"a\nport: 1"})", "value for free contains newlines"},
+      {R"({"free":" a"})", "value for free has blanks around it"},
       {R"({"free":[]})", "arrays are not supported in config files"},
       {R"({"free":{}})", "complex objects are not supported in config files"},
       {R"({"port":70000})",

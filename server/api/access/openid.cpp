@@ -7,6 +7,7 @@
 #include "server/api/access/access.hpp"
 #include "server/auth/realms.hpp"
 #include "server/auth/session.hpp"
+#include "text/utf8.hpp"
 
 using namespace router;
 using namespace schema;
@@ -68,8 +69,8 @@ std::string user_name(const OpenIdRealmConfig& realm, const JsonValue& claims) {
 }
 
 std::optional<std::string> fitting_claim(const JsonValue& claims, const char* name, const StringSchema& limits) {
-  auto text = json::View(claims)[name].text();
-  return text && fits(limits, *text) ? text : std::nullopt;
+  const std::string text(text::trim(json::View(claims)[name].text().value_or("")));
+  return fits(limits, text) ? std::optional(text) : std::nullopt;
 }
 
 void create_user(const Userid& id, const JsonValue& claims) {
