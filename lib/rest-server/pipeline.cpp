@@ -192,6 +192,13 @@ std::optional<std::string> normalize_path(std::string_view path) {
   return out;
 }
 
+const router::ApiMethod* find_method(const ApiConfig& config, const http::Request& request) try {
+  const auto path = normalize_path(request.path());
+  return path && path->starts_with("/api2/") ? find_route(config, request.method, *path).method : nullptr;
+} catch (const Error&) {
+  return nullptr;
+}
+
 Async<http::Response> handle_api_request(const ApiConfig& config, http::Request& request,
                                          const http::SocketAddress& client) {
   std::optional<std::string> path = normalize_path(request.path());

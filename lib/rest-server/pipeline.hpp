@@ -8,6 +8,9 @@ namespace rest_server {
 Async<http::Response> handle_api_request(const ApiConfig& config, http::Request& request,
                                          const http::SocketAddress& client);
 
+// The API method that a request asks for; null where there is none.
+const router::ApiMethod* find_method(const ApiConfig& config, const http::Request& request);
+
 // Collapses slashes; nothing for a path with a component that begins with a dot.
 std::optional<std::string> normalize_path(std::string_view path);
 

@@ -3,6 +3,7 @@
 #include "logging/log.hpp"
 #include "rest-server/formatter.hpp"
 #include "rest-server/pipeline.hpp"
+#include "schema/secret.hpp"
 #include "sys/time.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
@@ -39,16 +40,20 @@ struct LogEntry {
   http::SocketAddress client;
 };
 
-// Requests that delete have their parameters in the query, passwords among them.
-std::string without_passwords(std::string_view target) {
+// Parameters may stand in the query, passwords and tickets among them. Which of them are secret is for the method to
+// say; a "password" is in any case.
+std::string shown_target(const ApiConfig& config, const http::Request& request) {
+  const std::string_view target = std::string_view(request.target).substr(0, 3072);
   const std::size_t query = target.find('?');
   std::string shown(target.substr(0, query));
   if (query == target.npos) return shown;
+  const router::ApiMethod* method = find_method(config, request);
   char separator = '?';
   for (std::string_view parameter : text::split(target.substr(query + 1), '&')) {
-    const bool is_secret = text::percent_decode(parameter.substr(0, parameter.find('='))) == "password";
+    const std::string name = text::percent_decode(parameter.substr(0, parameter.find('=')));
+    const bool is_secret = name == "password" || (method && schema::holds_secret(*method->record, name));
     shown += std::exchange(separator, '&');
-    shown += is_secret ? "password=***" : parameter;
+    shown += is_secret ? name + "=***" : parameter;
   }
   return shown;
 }
@@ -70,7 +75,7 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
 Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request) {
   const std::string* agent = request.headers.text("User-Agent");
   LogEntry entry{.method = request.method.substr(0, 32),
-                 .target = without_passwords(request.target.substr(0, 3072)),
+                 .target = shown_target(*config, request),
                  .agent = agent ? agent->substr(0, 128) : "-",
                  .client = client_of(*config, request)};
   http::Response response;

@@ -6,6 +6,7 @@
 
 #include "json/writer.hpp"
 #include "rest-server/pipeline.hpp"
+#include "schema/secret.hpp"
 
 using namespace schema;
 
@@ -18,11 +19,12 @@ namespace {
 struct Guest {
   std::uint32_t vmid = 0;
   std::optional<std::string> note;
+  std::optional<Secret> ticket;
   std::vector<std::string> tags;
 
   static constexpr auto fields() {
     return Fields{field<&Guest::vmid>("Number.", IntegerSchema{.minimum = 100}), field<&Guest::note>("A note."),
-                  field<&Guest::tags>("Tags.").defaulted()};
+                  field<&Guest::ticket>("A ticket."), field<&Guest::tags>("Tags.").defaulted()};
   }
 };
 
@@ -184,6 +186,7 @@ TEST_F(Rest, JudgesTheCallerByTheCanonicalPath) {
 TEST_F(Rest, WritesTheAccessLog) {
   ask({.target = "/api2/json", .headers = {{"Cookie", "eve"}, {"User-Agent", std::string(300, 'u')}}});
   ask({.method = "PUT", .target = "/api2/json/guests/101", .headers = {{"User-Agent", "\x80"}}});
+  ask({.method = "PUT", .target = "/api2/json//guests/101?note=fail&ticke%74=secret&password=secret"});
   ask("DELETE", "/api2/json/guests/101");  // logged by the other daemon
   config_->trust_forwarded = true;
   ask({.target = "/x?a=1&passwor%64=secret", .headers = {{"Forwarded", "for=\"[2001:db8::1]:4711\";"}}});
@@ -192,6 +195,7 @@ TEST_F(Rest, WritesTheAccessLog) {
       ElementsAre(
           MatchesRegex("192.0.2.7 - eve@pam \\[../../....:..:..:.. [+-]....\\] \"GET /api2/json\" 200 30 u{128}"),
           MatchesRegex("192.0.2.7 - - .* \"PUT /api2/json/guests/101\" 200 31 -"),
+          MatchesRegex("192.0.2.7 - - .* \"PUT .*/101\\?note=fail&ticket=\\*\\*\\*&password=\\*\\*\\*\" 400 88 -"),
           MatchesRegex("2001:db8::1 - - .* \"GET /x\\?a=1&password=\\*\\*\\*\" 404 17 -")));
 }
 

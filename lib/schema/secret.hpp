@@ -1,7 +1,7 @@
 // A password or key on its way through the program. It can be read from parameters and files but has no text form: no
 // log line, error or answer shows it by accident. Who must hand it on asks for it by name.
 #pragma once
-#include "schema/codec.hpp"
+#include "schema/record.hpp"
 
 namespace schema {
 
@@ -24,5 +24,11 @@ struct ValueCodec<Secret> {
   }
   static void write(json::Writer& out, const Secret&) { out.null(); }
 };
+
+// Whether a record has a secret under this name.
+inline bool holds_secret(const Record& record, std::string_view name) {
+  const Field* field = record.find(name);
+  return field && (field->codec == &codec<Secret> || field->codec == &codec<std::optional<Secret>>);
+}
 
 }  // namespace schema

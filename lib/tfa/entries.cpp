@@ -44,15 +44,15 @@ const std::string& text_of_step(const NewTfaEntry& entry) {
   if (!entry.challenge) return description_of(entry);
   if (!entry.value)
     throw Error("missing 'value' parameter ({} challenge response missing)", schema::name_of(entry.type));
-  return *entry.value;
+  return entry.value->reveal();
 }
 
 TfaAddResult add_totp(TfaUserData& user, const NewTfaEntry& entry) {
   refuse(entry.challenge.has_value(), "'challenge' parameter is invalid for 'totp' entries");
   const std::string& description = description_of(entry);
   refuse(!entry.totp || !entry.value, "'totp' type requires both 'totp' and 'value' parameters");
-  TotpKey key = TotpKey::parse(*entry.totp);
-  if (!key.step_of(*entry.value, sys::epoch_i64())) throw Error("failed to verify TOTP challenge");
+  TotpKey key = TotpKey::parse(entry.totp->reveal());
+  if (!key.step_of(entry.value->reveal(), sys::epoch_i64())) throw Error("failed to verify TOTP challenge");
   return append(user.totp, description, TotpEntry{std::move(key), {}});
 }
 
@@ -103,7 +103,7 @@ TfaAddResult add_yubico(TfaUserData& user, const NewTfaEntry& entry) {
   refuse(entry.totp || entry.challenge, "'totp' and 'challenge' parameters are invalid for 'yubico' entries");
   const std::string& description = description_of(entry);
   refuse(!entry.value, "missing 'value' parameter for 'yubico' entry");
-  return append(user.yubico, description, *entry.value);
+  return append(user.yubico, description, entry.value->reveal());
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // The second factors of a user as he manages them. All this works on the configuration in memory.
 #pragma once
+#include "schema/secret.hpp"
 #include "tfa/challenges.hpp"
 #include "tfa/config.hpp"
 
@@ -26,7 +27,9 @@ inline constexpr schema::StringSchema kDescription{
 // second brings it back with the key's response to it as the value.
 struct NewTfaEntry {
   TfaType type;
-  std::optional<std::string> description, totp, value, challenge;
+  std::optional<std::string> description;
+  std::optional<schema::Secret> totp, value;
+  std::optional<std::string> challenge;
 
   static constexpr auto fields() {
     using T = NewTfaEntry;

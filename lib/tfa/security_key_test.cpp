@@ -46,7 +46,9 @@ class SecurityKey : public testing::Test {
   std::string add(TfaType type, std::optional<std::string> challenge = {}, std::optional<std::string> value = {}) {
     return outcome([&] {
       TfaUserChallenges pending = pending_;
-      TfaAddResult result = add_entry(config_, pending, kName, {type, "mine", {}, std::move(value), challenge});
+      NewTfaEntry entry{.type = type, .description = "mine", .challenge = challenge};
+      if (value) entry.value = schema::Secret(*value);
+      TfaAddResult result = add_entry(config_, pending, kName, entry);
       pending_ = std::move(pending);
       return result.challenge.value_or("added");
     });

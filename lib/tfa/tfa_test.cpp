@@ -8,6 +8,7 @@
 namespace tfa {
 namespace {
 
+using schema::Secret;
 using testing::ElementsAre, testing::IsEmpty;
 
 constexpr std::int64_t kNow = 1'700'000'000;
@@ -126,7 +127,7 @@ TEST(Challenges, AreForgottenAfterTwoMinutes) {
 // A user's answers, one after the other, with the clock at a time of our choice.
 class Login : public testing::Test {
  protected:
-  Login() { add({.type = TfaType::totp, .description = "phone", .totp = kUri, .value = code(0)}); }
+  Login() { add({.type = TfaType::totp, .description = "phone", .totp = Secret(kUri), .value = Secret(code(0))}); }
 
   TfaAddResult add(const NewTfaEntry& entry) { return add_entry(config_, pending_, kName, entry); }
   TfaUserData& user() { return config_.users.at(kName); }
@@ -213,7 +214,7 @@ TEST_F(Login, AsksForWhatTheUserHas) {
 }
 
 TEST_F(Login, EntriesAreListedChangedAndDeleted) {
-  add({.type = TfaType::yubico, .description = "old", .value = "cccccc"});
+  add({.type = TfaType::yubico, .description = "old", .value = Secret("cccccc")});
   add({.type = TfaType::recovery});
   const auto list = list_entries(user());
   ASSERT_EQ(list.size(), 3u);
@@ -229,12 +230,14 @@ TEST_F(Login, EntriesAreListedChangedAndDeleted) {
   std::pair<NewTfaEntry, std::string> refused[] = {
       {{.type = TfaType::totp, .challenge = "c"}, "'challenge' parameter is invalid for 'totp' entries"},
       {{.type = TfaType::totp}, "'description' is required for new entries"},
-      {{.type = TfaType::totp, .description = "", .totp = kUri},
+      {{.type = TfaType::totp, .description = "", .totp = Secret(kUri)},
        "'totp' type requires both 'totp' and 'value' parameters"},
-      {{.type = TfaType::totp, .description = "", .totp = kUri, .value = "x"}, "failed to verify TOTP challenge"},
+      {{.type = TfaType::totp, .description = "", .totp = Secret(kUri), .value = Secret("x")},
+       "failed to verify TOTP challenge"},
       {{.type = TfaType::u2f, .description = ""}, "no u2f configuration available"},
       {{.type = TfaType::webauthn, .description = ""}, "no webauthn configuration available"},
-      {{.type = TfaType::recovery, .value = "x"}, "generating recovery tokens does not allow additional parameters"},
+      {{.type = TfaType::recovery, .value = Secret("x")},
+       "generating recovery tokens does not allow additional parameters"},
       {{.type = TfaType::yubico, .description = ""}, "missing 'value' parameter for 'yubico' entry"},
   };
   for (const auto& [entry, message] : refused) EXPECT_EQ(outcome([&] { add(entry); }), message);

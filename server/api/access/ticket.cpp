@@ -24,7 +24,7 @@ struct CreateTicket {
   std::optional<Secret> password;
   std::optional<std::string> path, privs;
   std::optional<std::uint16_t> port;
-  std::optional<std::string> tfa_challenge;
+  std::optional<Secret> tfa_challenge;
 
   static constexpr std::string_view kPath = "Verify ticket, and check if user have access 'privs' on 'path'.";
 
@@ -83,7 +83,7 @@ std::optional<Outcome> check_ticket(const CreateTicket& login) {
 
 // The challenge came signed with the first step's answer, bound to the user whose password was right.
 void check_second_factor_step(const CreateTicket& login) {
-  const AuthTicket ticket = AuthTicket::parse(*login.tfa_challenge);
+  const AuthTicket ticket = AuthTicket::parse(login.tfa_challenge->reveal());
   const std::string data = ticket.verify(auth_api::keyring(), auth_api::kLoginPrefix, login.username.to_string(),
                                          auth_api::kSecondFactorAge);
   access_control::check_ticket_time(login.username, ticket.time());

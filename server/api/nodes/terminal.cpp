@@ -13,6 +13,7 @@
 #include "http/websocket.hpp"
 #include "logging/log.hpp"
 #include "schema/enumeration.hpp"
+#include "schema/secret.hpp"
 #include "server/api/nodes/host.hpp"
 #include "server/host/daemons.hpp"
 #include "server/host/terminals.hpp"
@@ -51,7 +52,7 @@ struct NodeShellTicket {
 
 struct OpenTerminal : AtHost {
   std::int64_t port = 0;
-  std::string vncticket;
+  Secret vncticket;
 
   static constexpr auto fields() {
     return Fields{AtHost::fields(), field<&OpenTerminal::port>("Terminal port"),
@@ -145,7 +146,7 @@ Async<http::Response> open_terminal(http::Request request, OpenTerminal paramete
   const auto port = static_cast<std::uint16_t>(parameters.port);
   const identity::Userid user = server::terminal_user(env);
   co_return server::open_terminal(
-      request, parameters.vncticket, auth_api::terminal_binding(user, kPath, port), {user, "system"},
+      request, parameters.vncticket.reveal(), auth_api::terminal_binding(user, kPath, port), {user, "system"},
       [port](std::shared_ptr<http::Stream> browser) { return relay_to(port, std::move(browser)); });
 }
 

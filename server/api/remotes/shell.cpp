@@ -4,6 +4,7 @@
 #include "dqz-client/node.hpp"
 #include "http/websocket.hpp"
 #include "logging/log.hpp"
+#include "schema/secret.hpp"
 #include "server/api/places.hpp"
 #include "server/api/remotes/remotes.hpp"
 #include "server/host/terminals.hpp"
@@ -45,7 +46,7 @@ struct ShellTicket {
 
 struct OpenShell : AtNode {
   std::int64_t port = 0;
-  std::string vncticket;
+  Secret vncticket;
 
   static constexpr auto fields() {
     return Fields{AtNode::fields(), field<&OpenShell::port>("Terminal port"),
@@ -111,7 +112,8 @@ Async<http::Response> open_shell(http::Request request, OpenShell parameters, Rp
   const identity::Userid user = server::terminal_user(env);
   const AtNode at = parameters;
   co_return server::open_terminal(
-      request, parameters.vncticket, at.binding(user), {user, fmt::format("resource/{}/node/{}", at.remote, at.node)},
+      request, parameters.vncticket.reveal(), at.binding(user),
+      {user, fmt::format("resource/{}/node/{}", at.remote, at.node)},
       [at](std::shared_ptr<http::Stream> browser) { return relay_to(at, std::move(browser)); });
 }
 
