@@ -35,19 +35,22 @@ def test_an_uploaded_pair_is_served_at_once_if_it_fits(client):
     def served() -> str:
         return ssl.get_server_certificate(("127.0.0.1", 8443))
 
-    def make(name: str, kind: str = "rsa:2048") -> tuple[str, str]:
-        text = run("openssl", "req", "-x509", "-newkey", kind, "-nodes", "-subj", f"/CN={name}", "-keyout", "-").stdout
+    def make(name: str, kind: str = "rsa:2048", *options: str) -> tuple[str, str]:
+        text = run("openssl", "req", "-x509", "-newkey", kind, *options, "-nodes", "-subj", f"/CN={name}", "-keyout",
+                   "-").stdout
         key, certificate = text.split("-----BEGIN CERT", 1)
         return key, f"-----BEGIN CERT{certificate}"
 
     (key, own), (_, other), (weak_key, weak) = make("own"), make("other"), make("weak", "rsa:1024")
+    exotic_key, exotic = make("exotic", "ec", "-pkeyopt", "ec_paramgen_curve:brainpoolP256r1")
     before = pair(), served()
     for given, message in (({"certificates": other, "key": key}, "the private key does not belong to the certificate"),
                            ({"certificates": own}, "the private key does not belong to the certificate"),
                            ({"certificates": "", "key": key}, "failed to decode certificate chain"),
                            ({"certificates": own.replace("MII", "!!!"), "key": key}, "failed to decode certificate"),
                            ({"certificates": own, "key": "secret"}, "failed to parse private key"),
-                           ({"certificates": weak, "key": weak_key}, "the API daemon can't serve with this")):
+                           ({"certificates": weak, "key": weak_key}, "the API daemon can't serve with this"),
+                           ({"certificates": exotic, "key": exotic_key}, "the API daemon can't serve with this")):
         answer = client.request("POST", CUSTOM, given).json
         assert not answer["success"] and answer["message"].startswith(message), answer
         assert (pair(), served()) == before

@@ -42,8 +42,11 @@ def test_ciphers_hold_for_the_next_connection(console, client):
     for name in "TLS_CHACHA20_POLY1305_SHA256", "TLS_AES_256_GCM_SHA384":
         client.put(f"{HOST}/config", **{"ciphers-tls-1.3": name})
         assert cipher() == name
-    (CONFIG / "node.cfg").write_text("ciphers-tls-1.3: BROKEN\n")
-    assert cipher().startswith("TLS_")
+    unusual = "TLS_AES_128_CCM_SHA256"  # which no browser knows
+    assert "no browser could connect" in refusal(client, "PUT", "config", **{"ciphers-tls-1.3": unusual})
+    for unusable in "BROKEN", unusual:
+        (CONFIG / "node.cfg").write_text(f"ciphers-tls-1.3: {unusable}\n")
+        assert cipher().startswith("TLS_")
     (CONFIG / "node.cfg").write_text("")
 
 

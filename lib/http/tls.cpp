@@ -37,13 +37,50 @@ std::string read_file(const std::filesystem::path& path, const char* message) {
   return content;
 }
 
+// What is common to all browsers, or known to one that many use.
+std::shared_ptr<SSL_CTX> browser() {
+  std::shared_ptr<SSL_CTX> context(SSL_CTX_new(TLS_client_method()), SSL_CTX_free);
+  SSL_CTX* tls = context.get();
+  check(tls && SSL_CTX_set_min_proto_version(tls, TLS1_2_VERSION) && SSL_CTX_set_ciphersuites(tls, kTls13Suites) &&
+            SSL_CTX_set_cipher_list(tls, "ECDHE+AESGCM:ECDHE+CHACHA20") &&
+            SSL_CTX_set1_groups_list(tls, "X25519:P-256:P-384:P-521") &&
+            SSL_CTX_set1_sigalgs_list(tls,
+                                      "ECDSA+SHA256:ECDSA+SHA384:ECDSA+SHA512:rsa_pss_rsae_sha256:rsa_pss_rsae_sha384:"
+                                      "rsa_pss_rsae_sha512:RSA+SHA256:RSA+SHA384:RSA+SHA512"),
+        "failed to create a TLS client");
+  return context;
+}
+
+// Throws unless a browser can connect to a server with this context. Both ends are here, and nothing is sent.
+void shake_hands(SSL_CTX* context) {
+  const auto client_context = browser();
+  const std::unique_ptr<SSL, decltype(&SSL_free)> client(SSL_new(client_context.get()), SSL_free),
+      server(SSL_new(context), SSL_free);
+  BIO *client_end = nullptr, *server_end = nullptr;
+  check(client && server && BIO_new_bio_pair(&client_end, 0, &server_end, 0), "failed to try a connection");
+  SSL_set_bio(client.get(), client_end, client_end);
+  SSL_set_bio(server.get(), server_end, server_end);
+  SSL_set_connect_state(client.get());
+  SSL_set_accept_state(server.get());
+  while (!SSL_is_init_finished(client.get()) || !SSL_is_init_finished(server.get()))
+    for (SSL* end : {client.get(), server.get()}) {
+      const int result = SSL_do_handshake(end);
+      const int reason = SSL_get_error(end, result);
+      check(result == 1 || reason == SSL_ERROR_WANT_READ || reason == SSL_ERROR_WANT_WRITE, "no browser could connect");
+    }
+}
+
 }  // namespace
+
+void TlsAcceptorSlot::try_browser(const TlsCiphers& ciphers) const { shake_hands(create(ciphers).get()); }
 
 // A server that its administrator can't reach any more would be worse than one with the default ciphers.
 std::shared_ptr<SSL_CTX> TlsAcceptorSlot::create_reachable(const TlsCiphers& ciphers) const {
   if (ciphers == TlsCiphers()) return create(ciphers);
   try {
-    return create(ciphers);
+    auto context = create(ciphers);
+    shake_hands(context.get());
+    return context;
   } catch (const Error& error) {
     auto context = create({});
     logging::error("the configured ciphers can't be used: {}", chain(error));

@@ -12,8 +12,8 @@ struct ssl_st;
 
 namespace http {
 
-// Lists as OpenSSL reads them; an absent one stands for the default. Where it refuses one, or finds the certificate too
-// weak for it, the defaults serve.
+// Lists as OpenSSL reads them; an absent one stands for the default. Where it refuses one or finds the certificate too
+// weak for it, or where no browser knows any of them, the defaults serve.
 struct TlsCiphers {
   std::optional<std::string> tls_1_3, tls_1_2;  // the second one also for what is older
   bool operator==(const TlsCiphers&) const = default;
@@ -33,6 +33,9 @@ class TlsAcceptorSlot {
   void reload();
 
   std::shared_ptr<ssl_ctx_st> context();  // for the next connection
+
+  // Throws unless a browser could connect if these ciphers were configured.
+  void try_browser(const TlsCiphers& ciphers) const;
 
  private:
   std::shared_ptr<ssl_ctx_st> create(const TlsCiphers& ciphers) const;

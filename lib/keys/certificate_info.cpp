@@ -1,5 +1,6 @@
 #include "keys/certificate_info.hpp"
 
+#include <array>
 #include <fmt/ranges.h>
 #include <openssl/pem.h>
 
@@ -28,16 +29,23 @@ namespace {
 
 void require(bool good) { keys::require(good, "unable to read certificate"); }
 
+// "CN", or "1.2.3.4" for what OpenSSL has no name for.
+std::string attribute_name(const ASN1_OBJECT* attribute) {
+  if (const int known = OBJ_obj2nid(attribute); known != NID_undef) return OBJ_nid2sn(known);
+  std::array<char, 128> numbers{};
+  OBJ_obj2txt(numbers.data(), numbers.size(), attribute, 1);
+  return numbers.data();
+}
+
 std::string name_text(const X509_NAME* name) {
   std::string text;
   for (int i = 0; i < X509_NAME_entry_count(name); ++i) {
     const X509_NAME_ENTRY* entry = X509_NAME_get_entry(name, i);
-    const int attribute = OBJ_obj2nid(X509_NAME_ENTRY_get_object(entry));
     unsigned char* value = nullptr;
     const int size = ASN1_STRING_to_UTF8(&value, X509_NAME_ENTRY_get_data(entry));
     const Owned<unsigned char> owned(value);
-    require(attribute != NID_undef && size >= 0);
-    text += fmt::format("{}{} = {}", i ? ", " : "", OBJ_nid2sn(attribute),
+    require(size >= 0);
+    text += fmt::format("{}{} = {}", i ? ", " : "", attribute_name(X509_NAME_ENTRY_get_object(entry)),
                         std::string_view(reinterpret_cast<char*>(value), static_cast<std::size_t>(size)));
   }
   return text;

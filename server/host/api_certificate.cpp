@@ -33,9 +33,10 @@ http::TlsCiphers configured_ciphers() {
 }
 
 // The TLS library refuses keys and signatures that are too weak, and the daemon would not start with them again.
-void try_prepared() {
+void try_prepared(const std::string& certificate) {
   try {
-    http::TlsAcceptorSlot(kPreparedKeyFile, kPreparedCertificateFile, {}, configured_ciphers);
+    http::TlsAcceptorSlot(kPreparedKeyFile, kPreparedCertificateFile).try_browser({});
+    keys::certificate_info_from_pem(kCertificateFile, certificate);
   } catch (const Error& error) {
     throw Error("the API daemon can't serve with this certificate - {}", chain(error));
   }
@@ -90,13 +91,21 @@ std::shared_ptr<http::TlsAcceptorSlot> make_api_tls() {
                                                  configured_ciphers);
 }
 
+void try_api_ciphers(const http::TlsCiphers& ciphers) {
+  try {
+    http::TlsAcceptorSlot(kCertificateKeyFile, kCertificateFile).try_browser(ciphers);
+  } catch (const Error& error) {
+    throw Error("the API daemon can't serve with these ciphers - {}", chain(error));
+  }
+}
+
 void write_api_certificate_files(const keys::CertificatePair& pair) {
   const auto lock = lock_certificate();
   finish_or_undo();
   try {
     prepare(kPreparedKeyFile, pair.private_key, "private key");
     prepare(kPreparedCertificateFile, pair.certificate, "file");
-    try_prepared();
+    try_prepared(pair.certificate);
     put_in_place(kPreparedKeyFile, kCertificateKeyFile);
   } catch (...) {
     drop_prepared();

@@ -13,6 +13,9 @@ inline constexpr const char* kCertificateKeyFile = "/etc/quorvex-fleet-console/a
 // Serves with this certificate and the configured ciphers.
 std::shared_ptr<http::TlsAcceptorSlot> make_api_tls();
 
+// Throws unless browsers could connect with this certificate and these ciphers.
+void try_api_ciphers(const http::TlsCiphers& ciphers);
+
 // Both files or none, also when the disk is full or the process dies. Refuses a pair that the daemon couldn't serve
 // with. It goes on with the old one until it is told to reload.
 void write_api_certificate_files(const keys::CertificatePair& pair);

@@ -2,6 +2,7 @@
 #include "access-control/privileges.hpp"
 #include "schema/update.hpp"
 #include "server/api/nodes/host.hpp"
+#include "server/host/api_certificate.hpp"
 #include "zek-config/node_config.hpp"
 
 using namespace router;
@@ -28,7 +29,11 @@ NodeConfig get_config(AtHost, RpcEnvironment env) {
 }
 
 void update_config(UpdateNodeConfig parameters, RpcEnvironment) {
-  zek_config::node_config.edit(parameters.digest, [&](NodeConfig& config) { parameters.changes.apply(config); });
+  zek_config::node_config.edit(parameters.digest, [&](NodeConfig& config) {
+    parameters.changes.apply(config);
+    if (parameters.changes.gives("ciphers-tls-1.3") || parameters.changes.gives("ciphers-tls-1.2"))
+      server::try_api_ciphers({config.ciphers_tls_1_3, config.ciphers_tls_1_2});
+  });
   refresh_apt_proxy_from_node_config();
 }
 
