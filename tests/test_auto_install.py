@@ -145,6 +145,8 @@ def test_only_valid_tokens_get_an_answer(client, installer):
         ("DELETE", "good", {}, (409, "token still in use by answer configurations: first")),
         ("DELETE", "Good", {}, (400, "unknown token: Good")),
         ("PUT", "none", {"comment": ""}, (404, "no such access token: none")),
+        ("PUT", "disabled", {"delete": ["enabled"]}, (400, {
+            "delete/[0]": "value 'enabled' is not defined in the enumeration. Expected `comment` or `expire-at`."})),
         ("POST", "", {"id": "good"}, (400, "failed to create new token")),
         ("PUT", "good", {"digest": "0" * 64}, (400, "detected modified configuration - file changed by other user? Try again.")),
     ):
@@ -153,7 +155,7 @@ def test_only_valid_tokens_get_an_answer(client, installer):
 
 
 def test_configurations_that_could_not_serve_are_refused(client, installer):
-    good = CONFIG_MEMBERS | {"target-filter": {"/iso/release": "9,*=\"x\""}}
+    good = CONFIG_MEMBERS | {"target-filter": {"/iso/release": "9,*=\"x\"", "/product/name": "Box "}}
     made = client.post(PREPARED, id="good", **good)
     assert made["config"]["target-filter"] == good["target-filter"] == client.get(f"{PREPARED}/good")["target-filter"]
     client.post(PREPARED, id="default", **CONFIG_MEMBERS | {"is-default": True, "authorized-tokens": ["some"]})
@@ -188,6 +190,8 @@ def test_configurations_that_could_not_serve_are_refused(client, installer):
     changed = client.put(f"{PREPARED}/good", **{"delete": ["target-filter"], "target-filter": {"/iso/release": "*"},
                                                 "authorized-tokens": []})
     assert changed["config"]["authorized-tokens"] == [changed["token"]["token"]["id"]]
+    CONFIGS.write_text(CONFIGS.read_text().replace("node=", "1st=").replace("country ", "disk-filter id=1\n\tcountry "))
+    client.put(f"{PREPARED}/good", country="de")  # whatever was written by hand
     for fqdn, message in (("{{ nosuch.x }}.a", b"template 'fqdn'"), ("a", b"missing hostname part"),
                           ("{{ 'a\\nb' }}", b"rendered 'fqdn' contains control characters")):
         client.put(f"{PREPARED}/good", fqdn=fqdn)

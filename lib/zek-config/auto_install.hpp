@@ -30,7 +30,8 @@ struct AnswerToken {
         field<&AnswerToken::created_by>("Name of the user that created it").named("created-by").fixed(),
         field<&AnswerToken::comment>("Comment.", StringSchema{.max_length = 128, .format = &single_line_pattern})
             .when_deleted("Delete the comment"),
-        field<&AnswerToken::enabled>("Whether this token is enabled", BooleanSchema{.default_value = true}),
+        field<&AnswerToken::enabled>("Whether this token is enabled", BooleanSchema{.default_value = true})
+            .undeletable(),
         field<&AnswerToken::expire_at>("Token expiration date (seconds since epoch). '0' means no expiration date.",
                                        IntegerSchema{.minimum = 0})
             .named("expire-at")

@@ -89,20 +89,23 @@ void refuse_second_default(const PreparedConfigs& configs, const std::string& id
       throw Error::http(409, "configuration '{}' is already the default answer", other);
 }
 
+// Only the members that a call changes: others may have been written into the file by hand.
+void check(const PreparedConfig& config, const auto& is_changed) {
+  if ((is_changed("is-default") || is_changed("target-filter")) && !config.is_default && config.target_filter.empty())
+    throw Error::http(400,
+                      "non-default answer requires at least one target-filter entry, otherwise it can never match");
+  if (is_changed("target-filter"))
+    for (const auto& [pointer, _] : config.target_filter)  // the file could not give all of them back as they are
+      if (pointer.find_first_of(",=\"") != pointer.npos || text::trim(pointer) != pointer)
+        throw Error::http(400, "invalid target filter key: '{}'", pointer);
+  if (is_changed("netdev-filter")) check_udev_keys(config.netdev_filter);
+  if (is_changed("disk-filter")) check_udev_keys(config.disk_filter);
+  if (is_changed("template-counters")) installer::check_counters(config.template_counters);
+}
+
 // Call it with the file locked. A token is made last, when nothing is left that could refuse the configuration.
 SavedConfig save(PreparedConfigs& configs, StoredConfig config, const Hashed& hashed, const RpcEnvironment& env) {
   if (hashed.root_password) config.root_password_hashed = hashed.root_password;
-  if (!config.is_default && config.target_filter.empty())
-    throw Error::http(400,
-                      "non-default answer requires at least one target-filter entry, otherwise it can never match");
-  // The file could not give these back as they are.
-  if (text::trim(config.id) != config.id) throw Error::http(400, "the ID '{}' has blanks around it", config.id);
-  for (const auto& [pointer, _] : config.target_filter)
-    if (pointer.find_first_of(",=\"") != pointer.npos || text::trim(pointer) != pointer)
-      throw Error::http(400, "invalid target filter key: '{}'", pointer);
-  check_udev_keys(config.netdev_filter);
-  check_udev_keys(config.disk_filter);
-  installer::check_counters(config.template_counters);
   if (hashed.token) config.authorized_tokens = {fmt::format("{}-{}", config.id, sys::random_uuid().substr(0, 8))};
   configs.insert(config.id, config);
   auto new_configs = prepared_configs_file.prepare(configs);
@@ -143,6 +146,7 @@ SavedConfig add_config(const CreateConfig& given, const Hashed& hashed, const Rp
   PreparedConfigs configs = prepared_configs_file.read().value;
   if (configs.find(given.id)) throw Error::http(409, "configuration with ID {} already exists", given.id);
   if (given.is_default) refuse_second_default(configs, given.id);
+  check(given, [](std::string_view) { return true; });
   return save(configs, {given}, hashed, env);
 }
 
@@ -162,6 +166,7 @@ SavedConfig change_config(const UpdateConfig& given, const Hashed& hashed, const
     refuse_second_default(configs, given.id);
   StoredConfig config = existing_config(configs, given.id);
   given.changes.apply(config);
+  check(config, [&](std::string_view name) { return given.changes.gives(name) || given.changes.deletes(name); });
   return save(configs, std::move(config), hashed, env);
 }
 
