@@ -4,6 +4,7 @@ import base64
 import json
 import os
 import shutil
+import socket
 import subprocess
 import tempfile
 import time
@@ -80,6 +81,9 @@ def served_names() -> str:
 def test_an_account_lives_from_its_registration_to_its_deactivation(client, authority, console):
     accounts, file = "config/acme/account", ACME / "accounts/default"
     assert client.get("config/acme/tos", directory=DIRECTORY).startswith("data:text/plain")
+    client.post("access/users", userid="eve@zek")
+    assert console.client("eve@zek").request("GET", "config/acme/tos", directory=DIRECTORY).json["status"] == 403
+    assert "temporary files have such names" in refusal(client, "POST", accounts, name="a.tmp_backup", contact="a@b.test")
     assert register(client) == "OK"
     assert client.get(accounts) == [{"name": "default"}]
     assert refusal(client, "POST", accounts, contact="ann@example.org") == "account default already exists"
@@ -105,7 +109,8 @@ def test_an_account_lives_from_its_registration_to_its_deactivation(client, auth
 
     authority.stop()
     state, _ = outcome(client, client.delete(f"{accounts}/default"))
-    assert "Connection refused" in state and client.get(accounts) == [{"name": "default"}]
+    assert state.startswith(f"unable to read the directory at {DIRECTORY}: ") and "Connection refused" in state
+    assert client.get(accounts) == [{"name": "default"}]
     state, log = outcome(client, client.delete(f"{accounts}/default", force=True))
     assert state == "WARNINGS: 1" and "proceedeing anyway" in log[1], log
     assert client.get(accounts) == []
@@ -163,6 +168,7 @@ def test_names_are_proved_over_http_and_over_dns(client, authority):
     register(client)
     names = [f"acmedomain{i}" for i in range(3)]
     client.put("config/certificate", **dict(zip(names, ("One.test", "two.test", "three.test"))))
+    taken = socket.create_server(("::", 80), family=socket.AF_INET6)  # for IPv6 only
     over_http = client.post(CERTIFICATE)
     add_zone(client)
     client.put("config/certificate", **{name: f"{domain},plugin=zone" for name, domain in zip(
@@ -172,6 +178,7 @@ def test_names_are_proved_over_http_and_over_dns(client, authority):
         state, log = outcome(client, task)
         assert state == "OK", log
         assert log.count("Triggering validation") == 3
+    taken.close()
     assert log.count("teardown of _acme-challenge.proofs.test. done") == 1
     assert run("dig", "+short", "@127.0.0.1", "TXT", "_acme-challenge.four.test").stdout == ""
 
@@ -185,7 +192,7 @@ def test_names_are_proved_over_http_and_over_dns(client, authority):
 def test_a_stopped_order_takes_back_what_it_has_set_up(client):
     register(client)
     add_zone(client)
-    client.put("config/certificate", acmedomain0="six.test,plugin=zone")
+    client.put("config/certificate", acmedomain0="Six.test,plugin=zone")
     before, helper = served_names(), HELPER.read_text()
     HELPER.write_text("echo $1 $2 $3 as $(id -un):$(id -Gn); [ $1 = teardown ] || sleep 1000")
     task = client.post(CERTIFICATE)

@@ -22,12 +22,6 @@ std::string write_account(const AcmeAccountFile& account) {
   return json::indented(schema::write_json(account, json::Writer::Order::declared));
 }
 
-// What a killed process may have left: "default.tmp_a1b2c3".
-bool is_temporary(const fs::path& name) {
-  const std::string extension = name.extension();
-  return extension.starts_with(".tmp_") && extension.size() == std::string_view(".tmp_XXXXXX").size();
-}
-
 }  // namespace
 
 std::vector<std::string> list_acme_accounts() {
@@ -36,7 +30,7 @@ std::vector<std::string> list_acme_accounts() {
   for (const auto& entry : fs::directory_iterator(kAccountsDirectory, error)) {
     const std::string name = entry.path().filename();
     if (text::is_utf8(name) && schema::identifier_pattern.matches(name) && !name.starts_with('_') &&
-        !is_temporary(name))
+        !sys::is_temporary_name(name))
       names.push_back(name);
   }
   if (error && error != std::errc::no_such_file_or_directory) throw SystemError(error.value());

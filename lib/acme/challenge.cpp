@@ -7,6 +7,7 @@
 #include "logging/log.hpp"
 #include "sys/command.hpp"
 #include "text/base64.hpp"
+#include "text/utf8.hpp"
 
 namespace acme {
 namespace {
@@ -89,13 +90,13 @@ class DnsChallenge final : public ChallengePlugin {
       if (!asked_to_stop) asked_to_stop = now;
       return action == "setup" || now - *asked_to_stop > kTeardownLimit;
     };
-    sys::Command command{
-        .arguments = {"/usr/bin/setpriv", "--reuid", "nobody", "--regid", "nogroup", "--clear-groups", "--reset-env",
-                      "--", "/bin/bash", kHelper, action, api_, proof.domain.alias.value_or(proof.domain.domain)},
-        .input = std::move(input),
-        .time_limit = kHelperLimit,
-        .each_line = [](std::string_view line, bool) { logging::info("{}", line); },
-        .is_given_up = is_given_up};
+    sys::Command command{.arguments = {"/usr/bin/setpriv", "--reuid", "nobody", "--regid", "nogroup", "--clear-groups",
+                                       "--reset-env", "--", "/bin/bash", kHelper, action, api_,
+                                       text::to_lower(proof.domain.alias.value_or(proof.domain.domain))},
+                         .input = std::move(input),
+                         .time_limit = kHelperLimit,
+                         .each_line = [](std::string_view line, bool) { logging::info("{}", line); },
+                         .is_given_up = is_given_up};
     const int status = co_await async::blocking([command = std::move(command)] {
       try {
         return sys::execute(command).wait_status;

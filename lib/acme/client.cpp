@@ -63,6 +63,17 @@ ExternalAccountBinding bind_account(const AccountBinding& binding, const keys::K
   return {token.header, token.payload, token.signature};
 }
 
+struct Received {
+  http::Response response;
+  std::optional<std::string> body;  // unless it is too long
+};
+
+Async<Received> receive(const http::SimpleHttpClient& client, http::Request request) {
+  Received received{co_await client.send(std::move(request)), {}};
+  received.body = co_await received.response.body.read_all(kMost);
+  co_return received;
+}
+
 std::string write_payload(const auto& record) { return schema::write_json(record, json::Writer::Order::declared); }
 
 }  // namespace
@@ -79,19 +90,18 @@ const AcmeClient::Account& AcmeClient::account() const {
   return *account_;
 }
 
-Async<AcmeClient::Answer> AcmeClient::exchange(http::Request request, std::vector<int> accepted) {
-  const std::string url = request.target;
-  try {
-    co_return co_await async::with_time_limit(kTimeLimit, exchange_in_time(std::move(request), std::move(accepted)));
-  } catch (const async::TimedOut&) {
-    throw Error("{} did not answer within a minute", url);
-  }
-}
-
-Async<AcmeClient::Answer> AcmeClient::exchange_in_time(http::Request request, std::vector<int> accepted) {
+Async<AcmeClient::Answer> AcmeClient::exchange(const char* purpose, http::Request request, std::vector<int> accepted) {
   if (!request.body.bytes().empty()) request.headers.set("Content-Type", "application/jose+json");
-  http::Response response = co_await http_.send(std::move(request));
-  auto body = co_await response.body.read_all(kMost);
+  const std::string url = request.target;
+  Received received;
+  try {
+    received = co_await async::with_time_limit(kTimeLimit, receive(http_, std::move(request)));
+  } catch (const async::TimedOut&) {
+    throw Error("unable to {} at {}: no answer within a minute", purpose, url);
+  } catch (const std::exception& error) {
+    throw Error("unable to {} at {}: {}", purpose, url, error.what());
+  }
+  auto& [response, body] = received;
   if (!body) throw Error("failed to retrieve response body: it is longer than {} bytes", kMost);
 
   const auto nonce = readable_header(response, "Replay-Nonce", "replay-nonce");
@@ -104,7 +114,7 @@ Async<AcmeClient::Answer> AcmeClient::exchange_in_time(http::Request request, st
 
 Async<DirectoryData> AcmeClient::fetch_directory() {
   if (!directory_) {
-    const Answer answer = co_await exchange({.target = directory_url_}, {200});
+    const Answer answer = co_await exchange("read the directory", {.target = directory_url_}, {200});
     directory_ = schema::read_json<DirectoryData>(answer.body);
   }
   co_return *directory_;
@@ -112,13 +122,13 @@ Async<DirectoryData> AcmeClient::fetch_directory() {
 
 Async<std::string> AcmeClient::next_nonce() {
   const DirectoryData directory = co_await fetch_directory();
-  if (!nonce_) co_await exchange({.method = "HEAD", .target = directory.newNonce}, {200, 204});
+  if (!nonce_) co_await exchange("get a nonce", {.method = "HEAD", .target = directory.newNonce}, {200, 204});
   if (!nonce_) throw misbehaved("no new nonce received from new nonce URL");
   co_return *nonce_;
 }
 
 // Without a URL, the account tells who it is by its key: it is just being made.
-Async<AcmeClient::Answer> AcmeClient::post(std::string url, std::string payload, int accepted) {
+Async<AcmeClient::Answer> AcmeClient::post(const char* purpose, std::string url, std::string payload, int accepted) {
   const Account& own = account();
   const std::string who =
       own.url.empty() ? R"("jwk":)" + keys::public_jwk(own.key) : R"("kid":)" + json::quoted(own.url);
@@ -127,7 +137,7 @@ Async<AcmeClient::Answer> AcmeClient::post(std::string url, std::string payload,
                                            json::quoted(co_await next_nonce()), json::quoted(url), who);
     const auto token = keys::sign_token(own.key, header, payload);
     try {
-      co_return co_await exchange({.method = "POST", .target = url, .body = token.to_json()}, {accepted});
+      co_return co_await exchange(purpose, {.method = "POST", .target = url, .body = token.to_json()}, {accepted});
     } catch (const BadNonce&) {
       // The refusal has brought a new one.
     }
@@ -145,7 +155,7 @@ Async<AcmeAccountFile> AcmeClient::create_account(std::vector<std::string> conta
   if (binding) wanted.externalAccountBinding = bind_account(*binding, key, *url);
 
   account_ = {"", key};
-  const Answer answer = co_await post(*url, write_payload(wanted), 201);
+  const Answer answer = co_await post("register the account", *url, write_payload(wanted), 201);
   if (!answer.location) throw Error("missing Location header");
   account_->url = *answer.location;
   co_return AcmeAccountFile{.location = *answer.location,
@@ -156,7 +166,7 @@ Async<AcmeAccountFile> AcmeClient::create_account(std::vector<std::string> conta
 }
 
 Async<AccountData> AcmeClient::update_account(std::string changes) {
-  const Answer answer = co_await post(account().url, std::move(changes));
+  const Answer answer = co_await post("change the account", account().url, std::move(changes));
   co_return read_answer<AccountData>("account query or creation", answer.body);
 }
 
@@ -166,35 +176,36 @@ Async<AcmeOrder> AcmeClient::place_order(std::vector<std::string> names) {
   if (!url) throw Error("no 'newOrder' URL specified by provider");
   OrderData wanted;
   for (std::string& name : names) wanted.identifiers.push_back({.value = std::move(name)});
-  const Answer answer = co_await post(*url, write_payload(wanted), 201);
+  const Answer answer = co_await post("place the order", *url, write_payload(wanted), 201);
   if (!answer.location) throw Error("missing Location header");
   co_return AcmeOrder{*answer.location, read_answer<OrderData>("new-order query or creation", answer.body)};
 }
 
 Async<OrderData> AcmeClient::fetch_order(std::string url) {
-  co_return schema::read_json<OrderData>((co_await post(std::move(url), "")).body);
+  co_return schema::read_json<OrderData>((co_await post("look at the order", std::move(url), "")).body);
 }
 
 Async<Authorization> AcmeClient::fetch_authorization(std::string url) {
-  co_return schema::read_json<Authorization>((co_await post(std::move(url), "")).body);
+  co_return schema::read_json<Authorization>((co_await post("look at the validation", std::move(url), "")).body);
 }
 
 Async<void> AcmeClient::trigger_challenge(std::string url) {
-  schema::read_json<Challenge>((co_await post(std::move(url), "{}")).body);
+  schema::read_json<Challenge>((co_await post("begin the validation", std::move(url), "{}")).body);
 }
 
 Async<void> AcmeClient::finalize_order(std::string url, std::string request) {
-  co_await post(std::move(url), fmt::format(R"({{"csr":"{}"}})", text::to_base64_url(request)));
+  co_await post("finalize the order", std::move(url), fmt::format(R"({{"csr":"{}"}})", text::to_base64_url(request)));
 }
 
 Async<std::string> AcmeClient::download_certificate(std::string url) {
-  co_return (co_await post(std::move(url), "")).body;
+  co_return (co_await post("download the certificate", std::move(url), "")).body;
 }
 
 Async<void> AcmeClient::revoke_certificate(std::string certificate) {
   const auto url = (co_await fetch_directory()).revokeCert;
   if (!url) throw Error("no 'revokeCert' URL specified by provider");
-  co_await post(*url, fmt::format(R"({{"certificate":"{}"}})", text::to_base64_url(certificate)));
+  co_await post("revoke the certificate", *url,
+                fmt::format(R"({{"certificate":"{}"}})", text::to_base64_url(certificate)));
 }
 
 std::string AcmeClient::key_authorization(std::string_view token) const {

@@ -54,10 +54,10 @@ class AcmeClient {
   };
 
   const Account& account() const;
-  Async<Answer> exchange(http::Request request, std::vector<int> accepted);
-  Async<Answer> exchange_in_time(http::Request request, std::vector<int> accepted);
+  // `purpose` is for messages: "unable to PURPOSE at URL: …".
+  Async<Answer> exchange(const char* purpose, http::Request request, std::vector<int> accepted);
   Async<std::string> next_nonce();
-  Async<Answer> post(std::string url, std::string payload, int accepted = 200);
+  Async<Answer> post(const char* purpose, std::string url, std::string payload, int accepted = 200);
 
   http::SimpleHttpClient http_;
   std::string directory_url_;

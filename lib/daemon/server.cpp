@@ -102,9 +102,12 @@ int listen_on_port(std::uint16_t port) {
   const sockaddr_in6 all{.sin6_family = AF_INET6, .sin6_port = htons(port), .sin6_addr = in6addr_any};
   const sockaddr_in ipv4{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_ANY)}};
   if (sys::Fd listener = listen_on(all)) return listener.release();
-  const bool without_ipv6 = errno == EAFNOSUPPORT || errno == EADDRNOTAVAIL;
-  if (sys::Fd listener = without_ipv6 ? listen_on(ipv4) : sys::Fd()) return listener.release();
-  throw Error("unable to listen on port {}: {}", port, text::system_error(errno));
+  const int refusal = errno;
+  sys::Fd listener = listen_on(ipv4);
+  if (!listener) throw Error("unable to listen on port {}: {}", port, text::system_error(errno));
+  if (refusal != EAFNOSUPPORT && refusal != EADDRNOTAVAIL)
+    logging::info("port {} serves IPv4 only, as it can't be had for IPv6: {}", port, text::system_error(refusal));
+  return listener.release();
 }
 
 int listen_on_path(const std::string& path) {

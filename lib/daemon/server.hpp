@@ -18,7 +18,7 @@ struct Service {
   std::string greeting;  // logged when the service is up
 };
 
-// A TCP socket for `port` on all addresses, IPv6 and IPv4; on a host without IPv6, on those of IPv4.
+// A TCP socket for `port` on all addresses, IPv6 and IPv4; where IPv6 can't be had, on those of IPv4.
 int listen_on_port(std::uint16_t port);
 
 // A unix socket at `path`, in place of what an earlier process has left there. Until the path gets another mode, only

@@ -120,6 +120,7 @@ TEST(SignedTokens, HaveNumbersOfFullLength) {
       ASSERT_EQ(public_jwk(Key::generate_p256()).size(), public_jwk(key).size());
     }
   EXPECT_EQ(outcome([] { public_jwk(Key::generate_ed25519()); }), "unsupported key type");
+  EXPECT_EQ(outcome([] { token_algorithm(Key::generate_ed25519()); }), "unsupported key type");
 }
 
 }  // namespace

@@ -57,6 +57,13 @@ bool on_p256(const Key& key) {
          std::string_view(name.data()) == kCurves[0].openssl_name;
 }
 
+// Our own pairs of keys are RSA, or EC on one curve.
+void check_kind(const Key& key) {
+  if (key.is("RSA")) return;
+  if (!key.is("EC")) throw Error("unsupported key type");
+  if (!on_p256(key)) throw Error("unsupported EC group");
+}
+
 // Tokens have the two numbers of an EC signature one behind the other, OpenSSL has them in DER.
 std::string numbers_from_der(std::string_view der, int size) {
   const unsigned char* position = bytes(der);
@@ -98,11 +105,10 @@ std::string number(const JsonValue& jwk, const char* name) { return decoded("JSO
 }  // namespace
 
 std::string public_jwk(const Key& key) {
+  check_kind(key);
   if (key.is("RSA"))
     return fmt::format(R"({{"kty":"RSA","e":"{}","n":"{}"}})", number_text(key, OSSL_PKEY_PARAM_RSA_E),
                        number_text(key, OSSL_PKEY_PARAM_RSA_N));
-  if (!key.is("EC")) throw Error("unsupported key type");
-  if (!on_p256(key)) throw Error("unsupported EC group");
   return fmt::format(R"({{"kty":"EC","crv":"P-256","x":"{}","y":"{}"}})",
                      number_text(key, OSSL_PKEY_PARAM_EC_PUB_X, 32), number_text(key, OSSL_PKEY_PARAM_EC_PUB_Y, 32));
 }
@@ -146,7 +152,11 @@ std::string SignedToken::to_json() const {
   return fmt::format(R"({{"protected":"{}","payload":"{}","signature":"{}"}})", header, payload, signature);
 }
 
-std::string_view token_algorithm(const Key& key) { return key.is("EC") ? "ES256" : key.is("RSA") ? "RS256" : "HS256"; }
+std::string_view token_algorithm(const Key& key) {
+  if (key.is("HMAC")) return "HS256";
+  check_kind(key);
+  return key.is("RSA") ? "RS256" : "ES256";
+}
 
 SignedToken sign_token(const Key& key, std::string_view header, std::string_view payload) {
   SignedToken token{text::to_base64_url(header), text::to_base64_url(payload), ""};

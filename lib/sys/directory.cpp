@@ -48,7 +48,8 @@ bool create_path(const fs::path& path, const CreateOptions& above, const CreateO
   }
 }
 
-static void check_directory(const fs::path& path, const CreateOptions& options) {
+// Throws for another owner. Returns what is wrong with the mode, if anything.
+static std::string check_directory(const fs::path& path, const CreateOptions& options) {
   struct stat status;
   if (stat(path.c_str(), &status) != 0)
     throw with_context("failed to stat " + text::quoted(path.native()), std::make_exception_ptr(SystemError()));
@@ -57,9 +58,9 @@ static void check_directory(const fs::path& path, const CreateOptions& options) 
   if (options.group && status.st_gid != *options.group)
     throw Error("bad group on {} ({} != {})", text::quoted(path.native()), status.st_gid, *options.group);
   mode_t mode = status.st_mode & 07777;
-  if (mode != options.mode.value_or(0755))
-    throw Error("bad permissions on {} (0o{:o} != 0o{:o})", text::quoted(path.native()), mode,
-                options.mode.value_or(0755));
+  const mode_t wanted = options.mode.value_or(0755);
+  if (mode == wanted) return {};
+  return fmt::format("bad permissions on {} (0o{:o} != 0o{:o})", text::quoted(path.native()), mode, wanted);
 }
 
 void create_directory_checked(const fs::path& path, const CreateOptions& options, bool fail_on_mismatch) {
@@ -68,13 +69,10 @@ void create_directory_checked(const fs::path& path, const CreateOptions& options
   };
   if (mkdir(path.c_str(), options.mode.value_or(0755)) != 0) {
     if (errno != EEXIST) refuse("unable to create directory");
-    try {
-      check_directory(path, options);
-      if (fail_on_mismatch) return;
-    } catch (const Error& error) {
-      if (fail_on_mismatch) throw;
-      logging::error("{}", error.message());
-    }
+    const std::string wrong_mode = check_directory(path, options);
+    if (wrong_mode.empty()) return;
+    if (fail_on_mismatch) throw Error("{}", wrong_mode);
+    logging::warn("{}: it gets the right ones", wrong_mode);
   }
   Fd directory(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
   if (!directory) refuse("unable to open created directory");

@@ -88,13 +88,17 @@ Fd TemporaryFile::create(int* error) {
   return std::move(fd_);
 }
 
+bool is_temporary_name(const fs::path& name) {
+  const std::string extension = name.extension();
+  return extension.starts_with(".tmp_") && extension.size() == kTemporary.size();
+}
+
 void remove_abandoned_files(const fs::path& directory) {
   std::error_code ignored;
   fs::recursive_directory_iterator entries(directory, fs::directory_options::skip_permission_denied, ignored);
   for (; entries != fs::recursive_directory_iterator(); entries.increment(ignored)) {
     const fs::path& path = entries->path();
-    const std::string extension = path.extension();
-    if (!extension.starts_with(".tmp_") || extension.size() != kTemporary.size()) continue;
+    if (!is_temporary_name(path)) continue;
     const Fd file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
     if (file && flock(file.get(), LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
   }

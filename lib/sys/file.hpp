@@ -37,6 +37,9 @@ class TemporaryFile {
   Fd fd_;                       // locked for as long as somebody writes the file
 };
 
+// Whether a file of this name counts as a temporary one: "default.tmp_a1b2c3".
+bool is_temporary_name(const std::filesystem::path& name);
+
 // Removes the temporary files of writers that were killed, here and in the directories below.
 void remove_abandoned_files(const std::filesystem::path& directory);
 

@@ -176,6 +176,8 @@ TEST_F(Files, DirectoriesAreCreatedAndChecked) {
   EXPECT_EQ(mode_of(directory_ / "a" / "b"), 0750u);
   EXPECT_THAT(outcome([&] { create_directory_checked(directory_ / "a", {.mode = 0755}, true); }),
               MatchesRegex("bad permissions on \".*/a\" \\(0o700 != 0o755\\)"));
+  EXPECT_THAT(outcome([&] { create_directory_checked(directory_ / "a", {.mode = 0755, .owner = 12345}, false); }),
+              MatchesRegex("bad owner on \".*/a\" \\(.* != 12345\\)"));
   create_directory_checked(directory_ / "a", {.mode = 0755}, false);
   EXPECT_EQ(mode_of(directory_ / "a"), 0755u);
 }

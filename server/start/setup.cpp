@@ -26,7 +26,7 @@ void create_directories() {
   };
   for (const auto& [path, mode, owner] : directories) sys::create_directory_checked(path, {mode, owner, api.gid}, true);
   for (const char* secret : {acme::kDirectory, acme::kAccountsDirectory})
-    sys::create_directory_checked(secret, {0700, root.uid, root.gid}, true);
+    sys::create_directory_checked(secret, {0700, root.uid, root.gid}, false);
   sys::CreateOptions job_states{0750, api.uid, api.gid};
   try {
     sys::create_path("/var/lib/quorvex-fleet-console/jobstates", job_states, job_states);

@@ -9,6 +9,7 @@
 #include "schema/secret.hpp"
 #include "schema/text_members.hpp"
 #include "server/api/config/acme/acme.hpp"
+#include "sys/file.hpp"
 
 using namespace router;
 using namespace schema;
@@ -115,6 +116,8 @@ std::string register_account(Register parameters, RpcEnvironment env) {
   if (parameters.eab_kid.has_value() != parameters.eab_hmac_key.has_value())
     throw Error::http(400, "either both or none of 'eab_kid' and 'eab_hmac_key' have to be set.");
   if (acme::account_exists(parameters.name)) throw Error::http(400, "account {} already exists", parameters.name);
+  if (sys::is_temporary_name(parameters.name))
+    throw ParameterError("name", "temporary files have such names: the account would not last");
   return start_task("acme-register", parameters.name, env, [parameters](Task task) -> Async<void> {
     logging::info("Registering ACME account '{}'...", parameters.name);
     const AcmeAccountFile account = co_await until_aborted(task, create_at_authority(parameters));

@@ -1,5 +1,6 @@
 #include "server/api/config/acme/acme.hpp"
 
+#include "access-control/user_info.hpp"
 #include "acme/client.hpp"
 #include "acme/config.hpp"
 #include "acme/directories.hpp"
@@ -35,8 +36,15 @@ struct ChallengeSchema {
 
 std::vector<acme::KnownDirectory> list_directories(NoParameters, RpcEnvironment) { return acme::known_directories(); }
 
-Async<std::optional<std::string>> get_terms(GetTerms parameters, RpcEnvironment) {
-  acme::AcmeClient client(parameters.directory.value_or(acme::kDefaultDirectory));
+// Whoever may not register an account can't have the console look at any address he likes.
+Async<std::optional<std::string>> get_terms(GetTerms parameters, RpcEnvironment env) {
+  const std::string directory = parameters.directory.value_or(acme::kDefaultDirectory);
+  const auto known = acme::known_directories();
+  if (std::ranges::find(known, directory, &acme::KnownDirectory::url) == known.end() &&
+      !access_control::CachedUserInfo::load()->holds(access_control::caller_of(env), "system/certificates",
+                                                     access_control::kSystemModify))
+    throw Error::http(403, "only those who may register an account can ask for other directories");
+  acme::AcmeClient client(directory);
   const auto meta = (co_await client.fetch_directory()).meta;
   co_return meta ? meta->termsOfService : std::nullopt;
 }
@@ -61,8 +69,10 @@ constexpr const char* kListDirectories = "Get named known ACME directory endpoin
 
 static constexpr ApiMethod kDirectories =
     api_method<list_directories>({.description = kListDirectories, .access = &anybody});
-static constexpr ApiMethod kTerms =
-    api_method<get_terms>({.description = "Get the Terms of Service URL for an ACME directory.", .access = &anybody});
+static constexpr ApiMethod kTerms = api_method<get_terms>(
+    {.description = "Get the Terms of Service URL for an ACME directory.",
+     .access = &anybody,
+     .access_description = "For other directories than those listed, the right to register an account."});
 static constexpr ApiMethod kSchemas =
     api_method<list_challenge_schemas>({.description = kListDirectories, .access = &anybody});
 
