@@ -42,13 +42,17 @@ def fleet(console, simulation):
 def test_each_is_listed_once(client, fleet):
     clusters = client.get("ceph/clusters")
     assert [entry["cluster"] for entry in clusters] == [EAST, NORTH, WEST]
-    asked = sum(len(remote.requests) for remote in fleet.values())
+
+    def asked() -> int:  # other jobs of the console go on meanwhile
+        return sum(len(remote.requested("*ceph*")) for remote in fleet.values())
+
+    before = asked()
     assert client.get("ceph/clusters")[0] == {
         "cluster": EAST, "display-name": f"ceph-{EAST[:8]}", "state": "detected", "member-count": 3,
         "remote": "east1", "node": "east-node1", "health": "HEALTH_OK", "problem-count": 0, "nearfull": False,
         "degraded": False, "recovering": False, "bytes-used": 15 * TIB, "bytes-total": 60 * TIB,
         "bytes-avail": 45 * TIB, "osds-up": 6, "osds-in": 5, "osds-total": 6, "mons-in-quorum": 3, "mons-total": 3}
-    assert sum(len(remote.requests) for remote in fleet.values()) == asked
+    assert asked() == before
 
 
 def test_one_cluster_is_shown_as_it_is(client, fleet):
