@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "access-control/deletions.hpp"
+#include "access-control/removal.hpp"
 #include "access-control/secret_store.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
@@ -87,13 +87,6 @@ User make_user(const UserSyncJob& job, const DirectoryEntry& entry, const Userid
   return user;
 }
 
-template <class T>
-sys::TemporaryFile prepare(const config::ConfigFile<T>& file, const T& value, const char* failure) try {
-  return file.prepare(value);
-} catch (const std::exception&) {
-  throw with_context(failure);
-}
-
 void remove_secret(const Authid& token) try {
   access_control::token_secrets().remove(token.to_string());
 } catch (const std::exception& error) {
@@ -168,13 +161,9 @@ void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>&
   const std::vector<Authid> removed = run_user_sync(job, entries, users, acl);
   if (job.dry_run) return;
 
-  auto new_users = prepare(user_config, users, "could not store user config");
-  auto new_acl = prepare(acl_config, acl, "could not store acl config");
-  std::vector<Userid> deleted;
-  for (const Authid& id : removed) id.is_token() ? remove_secret(id) : deleted.push_back(id.user);
-  access_control::remember_deletions(deleted);
-  new_acl.replace();  // first, or the next one with this name could inherit the rights
-  new_users.replace();
+  access_control::store_without_accounts(users, acl, removed, [](const Authid& id) {
+    if (id.is_token()) remove_secret(id);
+  });
 }
 
 }  // namespace directory

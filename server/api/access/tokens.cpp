@@ -1,5 +1,5 @@
 // API tokens: programs log in with their secrets, as a part of their owner.
-#include "access-control/acl_tree.hpp"
+#include "access-control/removal.hpp"
 #include "access-control/secret_store.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
@@ -164,11 +164,9 @@ void delete_token(DeleteToken parameters, RpcEnvironment) {
   if (!users.remove(id.to_string()))
     throw Error("token '{}' of user '{}' does not exist.", id.token->to_string(), id.user.to_string());
   acl.delete_authid(id);
-  auto new_users = user_config.prepare(users);
-  auto new_acl = access_control::acl_config.prepare(acl);
-  access_control::token_secrets().remove(id.to_string());
-  new_acl.replace();  // first, or the next one with this name could inherit the rights
-  new_users.replace();
+  access_control::store_without_accounts(users, acl, std::span(&id, 1), [](const Authid& token) {
+    access_control::token_secrets().remove(token.to_string());
+  });
 }
 
 }  // namespace

@@ -1,5 +1,5 @@
 // The users of all realms. Their passwords are their realm's affair.
-#include "access-control/deletions.hpp"
+#include "access-control/removal.hpp"
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
 #include "logging/log.hpp"
@@ -186,6 +186,16 @@ Async<void> update_user(UpdateUser parameters, RpcEnvironment env) {
                 auth::client_ip(env));
 }
 
+void remove_credentials(const Authid& id) {
+  if (id.is_token()) return access_control::token_secrets().remove(id.to_string());
+  try {
+    auth::lookup_authenticator(id.user.realm())->remove_password(std::string(id.user.name()));
+  } catch (const std::exception&) {
+    logging::error("error removing password after deleting user {}: {}", id.to_string(),
+                   chain(std::current_exception()));
+  }
+}
+
 void delete_user(DeleteUser parameters, RpcEnvironment env) {
   const Userid& id = parameters.userid;
   refuse_unless_root_himself(id, access_control::caller_of(env));
@@ -195,25 +205,14 @@ void delete_user(DeleteUser parameters, RpcEnvironment env) {
   config::check_digest(parameters.digest, digest);
   if (!users.remove(id.to_string())) throw Error("user '{}' does not exist.", id.to_string());
   access_control::AclTree acl = access_control::acl_config.read().value;
-  acl.delete_authid({id, {}});
-  std::vector<ApiToken> tokens = tokens_by_owner(users)[id];
+  std::vector<Authid> removed{{id, {}}};
+  const std::vector<ApiToken> tokens = tokens_by_owner(users)[id];
   for (const ApiToken& token : tokens) {
     users.remove(token.tokenid.to_string());
-    acl.delete_authid(token.tokenid);
+    removed.push_back(token.tokenid);
   }
-
-  auto new_users = user_config.prepare(users);
-  auto new_acl = access_control::acl_config.prepare(acl);
-  try {
-    auth::lookup_authenticator(id.realm())->remove_password(std::string(id.name()));
-  } catch (const std::exception&) {
-    logging::error("error removing password after deleting user {}: {}", id.to_string(),
-                   chain(std::current_exception()));
-  }
-  for (const ApiToken& token : tokens) access_control::token_secrets().remove(token.tokenid.to_string());
-  access_control::remember_deletions(std::span(&id, 1));
-  new_acl.replace();  // first, or the next one with this name could inherit the rights
-  new_users.replace();
+  for (const Authid& account : removed) acl.delete_authid(account);
+  access_control::store_without_accounts(users, acl, removed, remove_credentials);
   try {
     tfa::remove_user(id.to_string());  // last: as long as the account is there, its second factor protects it
   } catch (const std::exception&) {
