@@ -159,6 +159,16 @@ Async<std::vector<std::expected<T, std::exception_ptr>>> all(std::vector<Async<T
   co_return results;
 }
 
+// The same for `act(item)`, a coroutine for each item of a list. The list outlives the call; what `act` has captured is
+// kept for it.
+template <class List, class Act,
+          class T = std::invoke_result_t<Act&, decltype(*std::begin(std::declval<List&>()))>::value_type>
+Async<std::vector<std::expected<T, std::exception_ptr>>> on_all(List&& list, Act act) {
+  std::vector<Async<T>> members;
+  for (auto& item : list) members.push_back(act(item));
+  co_return co_await all(std::move(members));
+}
+
 // Runs both until one has ended and cancels the other: the value (std::monostate for void) or the error of the one that
 // ended first. A value that `a` still delivers is never lost: it wins even when `b` was first.
 template <class A, class B>

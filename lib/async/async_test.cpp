@@ -61,6 +61,16 @@ TEST(Async, AllGivesAValueOrAnErrorForEachMember) {
   EXPECT_TRUE(async::run(async::all(std::vector<Async<int>>())).empty());
 }
 
+TEST(Async, OnAllKeepsWhatItsCoroutinesHaveCaptured) {
+  const std::vector<int> numbers{1, 2, 3};
+  auto add = [of = std::make_unique<int>(10)](int number) -> Async<int> {
+    co_await async::sleep(1ms);
+    co_return *of + number;
+  };
+  const auto sums = async::run(async::on_all(numbers, std::move(add)));
+  EXPECT_EQ(sums[0].value() + sums[1].value() + sums[2].value(), 36);
+}
+
 // Cancels its member and waits for it before it goes on.
 struct Flag {
   bool& ended;

@@ -34,13 +34,15 @@ Async<void> send_reopen_command(const char* pid_file, std::string command) {
 
 // Both daemons write to these logs. Each is told, whatever becomes of the other: it would go on with the old file.
 Async<void> reopen_log(std::string command) {
-  std::vector<Async<void>> daemons;
-  daemons.push_back(send_reopen_command(kApiPidFile, command));
-  daemons.push_back(send_reopen_command(kPrivilegedPidFile, command));
-  auto results = co_await async::all(std::move(daemons));
+  constexpr std::array<std::pair<const char*, const char*>, 2> kDaemons{
+      {{"zek-apid", kApiPidFile}, {"zek-privd", kPrivilegedPidFile}}};
+  const auto results =
+      co_await async::on_all(kDaemons, [&](const auto& daemon) { return send_reopen_command(daemon.second, command); });
   std::string failures;
-  if (!results[0]) failures += " zek-apid: " + message_of(results[0].error());
-  if (!results[1]) failures += (failures.empty() ? " zek-privd: " : "; zek-privd: ") + message_of(results[1].error());
+  for (std::size_t i = 0; i < results.size(); ++i)
+    if (!results[i])
+      failures +=
+          fmt::format("{} {}: {}", failures.empty() ? "" : ";", kDaemons[i].first, message_of(results[i].error()));
   if (!failures.empty()) throw Error("reopen commands failed,{}", failures);
 }
 

@@ -187,9 +187,7 @@ Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore 
 Async<void> collect_round(std::vector<Remote> remotes) {
   const async::Semaphore all(kFetchesAtOnce);
   const std::int64_t start = sys::epoch_i64();
-  std::vector<Async<void>> members;
-  for (Remote& remote : remotes) members.push_back(collect_in_turn(std::move(remote), start, all));
-  co_await async::all(std::move(members));
+  co_await async::on_all(remotes, [&](const Remote& remote) { return collect_in_turn(remote, start, all); });
 }
 
 std::vector<Remote> overdue(std::vector<Remote> remotes) {

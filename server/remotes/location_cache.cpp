@@ -64,11 +64,10 @@ Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Lo
                                       async::Semaphore places) {
   const auto common = parse_location((co_await questions.ask(id, cluster(vxq::get_cluster_options), places)).location);
   const auto nodes = co_await questions.ask(id, list_cluster_nodes(cluster), places);
-  std::vector<Async<vxq::NodeConfig>> calls;
-  for (const std::string& node : nodes)
-    calls.push_back(questions.ask(id + "/" + node,
-                                  cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location")), places));
-  const auto configs = co_await async::all(std::move(calls));
+  const auto configs = co_await async::on_all(nodes, [&](const std::string& node) {
+    return questions.ask(id + "/" + node, cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location")),
+                         places);
+  });
 
   CachedLocationInfo info;
   for (std::size_t i = 0; i < nodes.size(); ++i) {

@@ -93,9 +93,8 @@ Async<std::vector<Locked>> lock_all(std::shared_ptr<const daemons::WorkerTask> t
 
 // Whether the edit was made on all of them.
 Async<bool> edit_all(const std::vector<Locked>& locked) {
-  std::vector<Async<void>> edits;
-  for (const Locked& at : locked) edits.push_back(at.edit.make(at.cluster, at.token));
-  const auto results = co_await async::all(std::move(edits));
+  const auto results =
+      co_await async::on_all(locked, [](const Locked& at) { return at.edit.make(at.cluster, at.token); });
   for (std::size_t i = 0; i < locked.size(); ++i) {
     if (results[i])
       logging::info("successfully executed transaction on remote {}", locked[i].remote());
@@ -153,7 +152,7 @@ Async<void> wait_for(const Reload& reload) {
 
 Async<void> wait_for_all(const std::vector<Reload>& reloads, const daemons::WorkerTask& task) {
   bool failed = false;
-  const auto follow = [&](const Reload& reload) -> Async<void> {
+  co_await async::on_all(reloads, [&](const Reload& reload) -> Async<void> {
     try {
       co_await wait_for(reload);
       logging::info("successfully reloaded configuration on remote {}", reload.at.remote());
@@ -163,23 +162,13 @@ Async<void> wait_for_all(const std::vector<Reload>& reloads, const daemons::Work
                      chain(std::current_exception()));
       failed = true;
     }
-  };
-  std::vector<Async<void>> waits;
-  for (const Reload& reload : reloads) waits.push_back(follow(reload));
-  co_await async::all(std::move(waits));
+  });
   if (failed) throw Error("failed to apply configuration on at least one remote");
 }
 
 Async<void> until_given_up(const daemons::WorkerTask& task) {
   co_await async::race(task.abort_requested.wait(), daemons::stop_latch().wait());
   throw Error("task aborted");
-}
-
-// One coroutine for each, side by side.
-auto on_all(const std::vector<Locked>& locked, auto act) {
-  std::vector<std::invoke_result_t<decltype(act), const Locked&>> acts;
-  for (const Locked& at : locked) acts.push_back(act(at));
-  return async::all(std::move(acts));
 }
 
 }  // namespace
@@ -191,12 +180,12 @@ Async<void> run_sdn_transaction(std::shared_ptr<const daemons::WorkerTask> task,
   const std::vector<Locked> locked = co_await lock_all(task, std::move(edits));
   const bool is_done = co_await edit_all(locked);
   if (!is_done || is_given_up(*task)) {
-    co_await on_all(locked, roll_back);
+    co_await async::on_all(locked, roll_back);
     check_goes_on(*task);
     throw Error("running the transaction failed on at least one remote!");
   }
   std::vector<Reload> reloads;
-  for (auto& reload : co_await on_all(locked, apply))
+  for (auto& reload : co_await async::on_all(locked, apply))
     if (*reload) reloads.push_back(std::move(**reload));
   logging::info("Waiting for reload tasks to finish on all remotes, this can take awhile");
   co_await async::race(wait_for_all(reloads, *task), until_given_up(*task));

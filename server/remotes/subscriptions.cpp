@@ -55,17 +55,12 @@ Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known, async::Se
   if (known.empty())
     for (const auto& node : co_await questions.ask(remote.id, list_cluster_nodes(cluster), places)) known[node];
 
-  std::vector<std::optional<NodeSubscriptionInfo>*> missing;
-  std::vector<Async<NodeSubscriptionInfo>> calls;
-  for (auto& [node, info] : known) {
-    if (info) continue;
-    missing.push_back(&info);
-    calls.push_back(is_cluster ? ask_cluster_node(cluster, remote.id, node, places)
-                               : ask_backup_server(remote, places));
-  }
-  auto answers = co_await async::all(std::move(calls));
-  for (std::size_t i = 0; i < missing.size(); ++i)
-    if (answers[i]) *missing[i] = std::move(*answers[i]);
+  co_await async::on_all(known, [&](auto& entry) -> Async<void> {
+    auto& [node, info] = entry;
+    if (info) co_return;
+    info =
+        co_await (is_cluster ? ask_cluster_node(cluster, remote.id, node, places) : ask_backup_server(remote, places));
+  });
   co_return known;
 }
 

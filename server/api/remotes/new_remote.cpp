@@ -102,11 +102,10 @@ Async<Remote> scan_vxq_host(ScanHost host, RpcEnvironment) {
   Remote remote = remote_with_login(RemoteType::vxq, host);
   const vxq::VxqClient cluster(co_await log_in(remote));
 
-  std::vector<Async<PropertyString<NodeUrl>>> nodes;
-  for (auto& node : co_await cluster(vxq::list_nodes)) nodes.push_back(find_certificate(std::move(node)));
+  const auto nodes = co_await cluster(vxq::list_nodes);
   if (nodes.empty()) throw Error("no node list returned");
   remote.nodes.clear();
-  for (auto& node : co_await async::all(std::move(nodes))) remote.nodes.push_back(std::move(node).value());
+  for (auto& node : co_await async::on_all(nodes, find_certificate)) remote.nodes.push_back(std::move(node).value());
 
   remote.id = co_await find_name(cluster);
   if (remote.id.empty()) remote.id = remote.nodes.front().hostname;

@@ -170,9 +170,8 @@ SharedNames followed_remotes;  // whose tasks are asked for right now
 Async<void> follow_tasks(Remote remote, std::set<RemoteUpid> tasks, std::shared_ptr<const State> state,
                          async::Semaphore calls) {
   const async::Semaphore polls(kCallsAtOncePerRemote);
-  std::vector<Async<TrackedTaskOutcome>> members;
-  for (const RemoteUpid& task : tasks) members.push_back(poll_tracked_task(remote, task, polls));
-  const auto outcomes = co_await async::all(std::move(members));
+  const auto outcomes =
+      co_await async::on_all(tasks, [&](const RemoteUpid& task) { return poll_tracked_task(remote, task, polls); });
   bool any_finished = false;
   for (auto outcome = outcomes.begin(); const RemoteUpid& task : tasks) {
     if (**outcome == TrackedTaskOutcome::running)
@@ -216,9 +215,8 @@ Async<void> track_remote_task(RemoteUpid task) {
 Async<void> refresh_task_cache(std::vector<Remote> remotes) {
   const auto state = co_await async::blocking(read_state);
   const async::Semaphore calls(kCallsAtOnce);
-  std::vector<Async<void>> members;
-  for (Remote& remote : remotes) members.push_back(fetch_remote_tasks(std::move(remote), state, calls));
-  for (const auto& result : co_await async::all(std::move(members)))
+  for (const auto& result :
+       co_await async::on_all(remotes, [&](const Remote& remote) { return fetch_remote_tasks(remote, state, calls); }))
     if (!result) std::rethrow_exception(result.error());
 }
 
