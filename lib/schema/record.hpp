@@ -251,13 +251,11 @@ struct FieldTable {
   }
 };
 
-// The most derived one of the structs whose members stand in one table.
-template <class A, class B>
-struct OwnerOfBoth {
-  static_assert(std::derived_from<A, B> || std::derived_from<B, A>, "a table with members of two unrelated structs");
-  using Type = std::conditional_t<std::derived_from<A, B>, A, B>;
-  template <class C>
-  friend OwnerOfBoth<Type, typename C::Owner> operator+(OwnerOfBoth, C);
+// The struct whose members stand in one table. What its bases have comes first, so the last member is its own.
+template <class... Parts>
+struct OwnerOfAll {
+  using Type = decltype((std::type_identity<typename Parts::Owner>(), ...))::type;
+  static_assert((std::derived_from<Type, typename Parts::Owner> && ...), "a table with members of unrelated structs");
 };
 
 template <std::size_t N = 0, class R = void, std::size_t Own = 0>
@@ -272,8 +270,8 @@ inline constexpr std::size_t field_count = 1;
 template <std::size_t N, class R, std::size_t Own>
 inline constexpr std::size_t field_count<Fields<N, R, Own>> = N;
 
-template <class First, class... Parts>
-using OwnerOf = decltype((OwnerOfBoth<typename First::Owner, typename First::Owner>() + ... + Parts()))::Type;
+template <class... Parts>
+using OwnerOf = OwnerOfAll<Parts...>::Type;
 template <class Part, class R>
 inline constexpr std::size_t own_count = std::same_as<typename Part::Owner, R>;
 template <std::size_t N, class R, std::size_t Own>

@@ -39,7 +39,6 @@ constexpr ArraySchema kStorages{.description = "List of storage mappings", .item
 struct MigrateMachine : Migration<vxq::MigrateQemuGuest> {
   static constexpr auto fields() {
     return Fields{
-        guest(),
         field<&MigrateMachine::bwlimit>(kBandwidth),
         field<&MigrateMachine::force>("Allow to migrate VMs with local devices.",
                                       BooleanSchema{.default_value = false}),
@@ -54,19 +53,20 @@ struct MigrateMachine : Migration<vxq::MigrateQemuGuest> {
         field<&MigrateMachine::target>(zek::kNode),
         field<&MigrateMachine::targetstorage>(kStorages).named("target-storage"),
         field<&MigrateMachine::with_local_disks>("Enable live storage migration for local disks.")
-            .named("with-local-disks")};
+            .named("with-local-disks"),
+        guest()};
   }
 };
 
 struct MigrateContainer : Migration<vxq::MigrateLxcGuest> {
   static constexpr auto fields() {
-    return Fields{guest(),
-                  field<&MigrateContainer::bwlimit>(kBandwidth),
+    return Fields{field<&MigrateContainer::bwlimit>(kBandwidth),
                   field<&MigrateContainer::online>("Attempt an online migration if the container is running."),
                   field<&MigrateContainer::restart>("Perform a restart-migration if the container is running."),
                   field<&MigrateContainer::target>(zek::kNode),
                   field<&MigrateContainer::target_storage>(kStorages).named("target-storage"),
-                  field<&MigrateContainer::timeout>("Shutdown timeout for restart-migrations.")};
+                  field<&MigrateContainer::timeout>("Shutdown timeout for restart-migrations."),
+                  guest()};
   }
 };
 
@@ -90,9 +90,6 @@ struct RemoteMigration : Migration<Options> {
 
   static constexpr auto common() {
     return Fields{
-        RemoteMigration::guest(),
-        field<&RemoteMigration::target>(Remote::kId),
-        field<&RemoteMigration::endpoint>("The target endpoint to use for the connection.").named("target-endpoint"),
         field<&RemoteMigration::bwlimit>(kBandwidth),
         field<&RemoteMigration::remove>("Delete the original VM and related data after successful migration.",
                                         BooleanSchema{.default_value = false})
@@ -102,12 +99,15 @@ struct RemoteMigration : Migration<Options> {
         field<&RemoteMigration::target_bridge>(kBridges).named("target-bridge"),
         field<&RemoteMigration::target_storage>(kStorages).named("target-storage"),
         field<&RemoteMigration::target_vmid>(IntegerSchema{.description = "A guest ID", .minimum = 1})
-            .named("target-vmid")};
+            .named("target-vmid"),
+        RemoteMigration::guest(),
+        field<&RemoteMigration::target>(Remote::kId),
+        field<&RemoteMigration::endpoint>("The target endpoint to use for the connection.").named("target-endpoint")};
   }
   static constexpr auto fields() {
     if constexpr (requires { &RemoteMigration::restart; })
-      return Fields{common(), field<&RemoteMigration::restart>("Perform a restart-migration."),
-                    field<&RemoteMigration::timeout>("Add a shutdown timeout for the restart-migration.")};
+      return Fields{field<&RemoteMigration::restart>("Perform a restart-migration."),
+                    field<&RemoteMigration::timeout>("Add a shutdown timeout for the restart-migration."), common()};
     else
       return common();
   }
