@@ -2,11 +2,10 @@
 
 import shutil
 import time
-from urllib.parse import quote
 
 import pytest
 
-from tests.console import CONFIG, wait_for
+from tests.console import CACHE, CONFIG, wait_for
 from tests.simulated import reply
 from tests.simulated.remote import Task
 
@@ -27,8 +26,7 @@ def vault(console, simulation):
 
 def refresh(client, **parameters) -> str:
     """Brings in what has ended, and returns how that went."""
-    task = f"nodes/localhost/tasks/{quote(client.post('remotes/tasks/refresh', **parameters), safe='')}"
-    return wait_for(lambda: client.get(f"{task}/status").get("exitstatus"))
+    return client.end_of(client.post("remotes/tasks/refresh", **parameters))
 
 
 def listed(client, **filters) -> dict[str, str | None]:
@@ -57,6 +55,21 @@ def test_a_started_task_is_listed_until_long_after_its_end(console, east):
     assert listed(client, running=1) == {}
     entry = next(task for task in client.get("remotes/tasks/list", typefilter="qmstart") if task["upid"] == upid)
     assert (entry["node"], entry["worker_type"], entry["worker_id"]) == (east.guests[100]["node"], "qmstart", None)
+
+
+def test_tasks_are_followed_though_their_archives_cannot_be_kept(console, east):
+    stuck = CACHE / "remote-tasks/archive.1"  # the oldest of too many, and no file
+    (stuck / "kept").mkdir(parents=True)
+    console.stop()
+    console.start()
+    client = console.client()
+    east.guests[102]["status"] = "stopped"
+    upid = client.post("vxq/remotes/east/qemu/102/start")
+    wait_for(lambda: listed(client)[upid] == "OK", 25)
+    with pytest.raises(AssertionError, match="remote-tasks/archive.1"):
+        console.run_job("remote-task-archives")
+    shutil.rmtree(stuck)
+    console.run_job("remote-task-archives")
 
 
 def test_an_ended_task_stays_until_its_node_lists_the_end(console, simulation, east):

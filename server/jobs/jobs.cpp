@@ -31,6 +31,7 @@ constexpr Job kJobs[] = {
     {"node-mapping", 1min, kAtOnce, update_node_mapping, "failed to load remote config, not updating cache"},
     {"resource-cache", 910s, kAtOnce, refresh_resources, "could not update resource cache"},
     {"remote-tasks", 10s, kAligned, remote_tasks::follow_remote_tasks, "error when fetching remote tasks"},
+    {"remote-task-archives", 1h, kAtOnce, remote_tasks::keep_task_archives, "could not keep the remote task archives"},
     {"remote-updates", 6h, kAtOnce, remote_updates::refresh_all_remote_updates,
      "could not refresh remote update cache"},
     {"ceph-detection", 5min, kAtOnce, ceph::detect_ceph_clusters, "ceph auto-detection sweep failed"},

@@ -20,24 +20,10 @@ using zek_config::Remote, zek_config::Remotes;
 constexpr std::uint64_t kMostTasks = 5000;       // of one node at a time
 constexpr std::size_t kLongestText = 500;        // of what they say of a task: all of it is kept for a week
 constexpr std::int64_t kFirstFetch = 7 * 86400;  // how far back a new node is asked
+constexpr auto kFullRound = 10min;               // between two passes that ask all remotes
 constexpr auto kPatience = 10s;                  // of a pass with its remotes; those that are silent go on behind it
 
 enum class TrackedTaskOutcome : std::uint8_t { running, finished, poll_failed };
-
-class Timer {
- public:
-  explicit Timer(std::chrono::seconds interval) : interval_(interval) {}
-  bool due() const { return !last_ || std::chrono::steady_clock::now() - *last_ > interval_; }
-  void restart() { last_ = std::chrono::steady_clock::now(); }
-
- private:
-  std::chrono::seconds interval_;
-  std::optional<std::chrono::steady_clock::time_point> last_;
-};
-
-struct RefreshTimers {
-  Timer rotation_check{1h}, journal_apply{1h}, full_fetch{10min}, active_poll{10min};
-};
 
 // The tasks that the console follows.
 
@@ -146,23 +132,6 @@ std::shared_ptr<const State> read_state() { return std::make_shared<const State>
 
 // The job.
 
-Async<void> keep_archives(RefreshTimers& timers) {
-  if (timers.rotation_check.due()) {
-    logging::debug("checking if remote task archive should be rotated");
-    const bool rotated = co_await async::blocking([] {
-      const WritableTaskCache cache;
-      create_initial_archives(cache, sys::epoch_i64());
-      return rotate_task_archives(cache, sys::epoch_i64());
-    });
-    if (rotated) logging::info("rotated remote task archive");
-    timers.rotation_check.restart();
-  }
-  if (timers.journal_apply.due()) {
-    co_await async::blocking([] { apply_task_journal(WritableTaskCache()); });
-    timers.journal_apply.restart();
-  }
-}
-
 SharedNames ended_tasks;       // those not known to run, until the next fetch from all remotes
 SharedNames followed_remotes;  // whose tasks are asked for right now
 
@@ -228,16 +197,16 @@ void forget_running_tasks(const std::string& remote) {
 }
 
 Async<void> follow_remote_tasks() {
-  static RefreshTimers timers;
-  co_await keep_archives(timers);
   const Remotes remotes = co_await async::blocking([] { return zek_config::remotes_config().value; });
   const auto state = co_await async::blocking(read_state);
   std::set<RemoteUpid> followed = state->tracked_tasks;
-  const bool all_active = timers.active_poll.due();
-  if (all_active) followed.merge(co_await async::blocking(active_tasks));
-  if (all_active) timers.active_poll.restart();
-  const bool all_remotes = timers.full_fetch.due();
-  if (all_remotes) timers.full_fetch.restart();
+  static std::chrono::steady_clock::time_point next_full_round;
+  const auto now = std::chrono::steady_clock::now();
+  const bool all_remotes = now >= next_full_round;
+  if (all_remotes) {
+    followed.merge(co_await async::blocking(active_tasks));
+    next_full_round = now + kFullRound;
+  }
 
   std::map<std::string, std::set<RemoteUpid>> tasks;
   std::set<RemoteUpid> settled;
@@ -267,6 +236,16 @@ Async<void> follow_remote_tasks() {
   const async::Latch done;
   async::spawn(co_await boost::asio::this_coro::executor, run_all(std::move(work), done));
   co_await async::race(done.wait(), async::sleep(kPatience));
+}
+
+Async<void> keep_task_archives() {
+  return async::blocking([] {
+    logging::debug("checking if remote task archive should be rotated");
+    const WritableTaskCache cache;
+    create_initial_archives(cache, sys::epoch_i64());
+    if (rotate_task_archives(cache, sys::epoch_i64())) logging::info("rotated remote task archive");
+    apply_task_journal(cache);
+  });
 }
 
 }  // namespace server::remote_tasks

@@ -16,7 +16,8 @@ Async<void> refresh_task_cache(std::vector<zek_config::Remote> remotes);
 // The console no longer follows the tasks of this remote, nor lists them as running. This blocks.
 void forget_running_tasks(const std::string& remote);
 
-// One pass of the background job.
+// Background jobs: one pass of each. Tasks are followed whatever becomes of the archives.
 Async<void> follow_remote_tasks();
+Async<void> keep_task_archives();
 
 }  // namespace server::remote_tasks

@@ -239,6 +239,7 @@ void apply_task_journal(const WritableTaskCache& cache) {
   create_initial_archives(cache, sys::epoch_i64());
   const auto begin = std::chrono::steady_clock::now();
   logging::info("applying task cache journal");
+  create_initial_archives(cache, sys::epoch_i64());  // what has no archive to go to would be lost
   const auto journal = read_journal(cache);
 
   // An addition that was cut short may have left its tasks there.

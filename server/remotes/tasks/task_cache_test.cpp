@@ -99,8 +99,13 @@ TEST_F(TaskCache, BrokenFilesCostOnlyWhatIsBroken) {
     apply_task_journal(WritableTaskCache(config));
   }
   fs::remove_all(config.directory);
+  const sys::StoppedClock clock(kStart);
   add_tracked_task_to_cache(WritableTaskCache(config), task("e", 500));
-  EXPECT_EQ(list().size(), 1u);
+  FetchedTasks later;
+  later.add("r1", "node1", {task("f", kStart, kStart + 1)});
+  add_tasks_to_cache(WritableTaskCache(config), std::move(later), {});
+  apply_task_journal(WritableTaskCache(config));
+  EXPECT_EQ(list().size(), 2u);
 }
 
 TEST_F(TaskCache, ArchivesMoveOnOnceADay) {
