@@ -37,36 +37,25 @@ struct GetStatus : AtCluster {
   }
 };
 
-struct CephClusterListEntry {
+struct CephClusterListEntry : CephOverview {
   std::string cluster, display_name;
   CephClusterState state;
   std::uint64_t member_count;
   std::optional<std::string> remote, node;  // those of the first member
 
   // Of a cluster whose status is known.
-  std::optional<std::string> health;
-  std::optional<std::int64_t> bytes_used, bytes_total, bytes_avail, osds_up, osds_in, osds_total, mons_in_quorum,
-      mons_total;
   std::optional<bool> recovering, degraded, nearfull;
   std::optional<std::uint64_t> problem_count;
 
   static constexpr auto fields() {
     using Entry = CephClusterListEntry;
-    return Fields{field<&Entry::cluster>(CephCluster::kId),
+    return Fields{CephOverview::fields(),
+                  field<&Entry::cluster>(CephCluster::kId),
                   field<&Entry::display_name>("Name of the cluster.").named("display-name"),
                   field<&Entry::state>("What the latest detection found."),
                   field<&Entry::member_count>("Number of registered members.").named("member-count"),
                   field<&Entry::remote>("A remote that the cluster runs on."),
                   field<&Entry::node>("A node of that remote."),
-                  field<&Entry::health>("Overall health: HEALTH_OK, HEALTH_WARN or HEALTH_ERR."),
-                  field<&Entry::bytes_used>("Used raw capacity in bytes.").named("bytes-used"),
-                  field<&Entry::bytes_total>("Raw capacity in bytes.").named("bytes-total"),
-                  field<&Entry::bytes_avail>("Free raw capacity in bytes.").named("bytes-avail"),
-                  field<&Entry::osds_up>("OSDs that run.").named("osds-up"),
-                  field<&Entry::osds_in>("OSDs that take part.").named("osds-in"),
-                  field<&Entry::osds_total>("Number of OSDs.").named("osds-total"),
-                  field<&Entry::mons_in_quorum>("Monitors in the quorum.").named("mons-in-quorum"),
-                  field<&Entry::mons_total>("Number of monitors.").named("mons-total"),
                   field<&Entry::recovering>("Whether recovery or backfill is in progress."),
                   field<&Entry::degraded>("Whether objects are degraded."),
                   field<&Entry::nearfull>("Whether a health check tells of something that is full, or nearly."),
@@ -93,15 +82,7 @@ std::vector<CephMember> find_members(const AtCluster& at, const RpcEnvironment& 
 }
 
 void add_status(CephClusterListEntry& entry, const CephStatusSummary& status) {
-  entry.health = status.health;
-  entry.bytes_used = status.bytes_used;
-  entry.bytes_total = status.bytes_total;
-  entry.bytes_avail = status.bytes_avail;
-  entry.osds_up = status.osds_up;
-  entry.osds_in = status.osds_in;
-  entry.osds_total = status.osds_total;
-  entry.mons_in_quorum = status.mons_in_quorum;
-  entry.mons_total = status.mons_total;
+  static_cast<CephOverview&>(entry) = status;
   entry.recovering = status.recovery_bytes_sec || status.misplaced_ratio.value_or(0) > 0;
   entry.degraded = status.degraded_ratio.value_or(0) > 0;
   entry.nearfull = std::ranges::any_of(status.checks, [](const auto& check) { return check.code.contains("FULL"); });

@@ -7,65 +7,32 @@
 
 namespace server::ceph {
 
-using namespace schema;
-using Summary = CephStatusSummary;
-
-static constexpr Fields kSummary{
-    field<&Summary::fsid>("Ceph cluster identifier (fsid)."),
-    field<&Summary::health>("Overall health: HEALTH_OK, HEALTH_WARN or HEALTH_ERR."),
-    field<&Summary::checks>("Active health checks.").unless_empty(),
-    field<&Summary::bytes_total>("Raw capacity in bytes.").named("bytes-total"),
-    field<&Summary::bytes_used>("Used raw capacity in bytes.").named("bytes-used"),
-    field<&Summary::bytes_avail>("Free raw capacity in bytes.").named("bytes-avail"),
-    field<&Summary::num_pools>("Number of pools.").named("num-pools"),
-    field<&Summary::num_pgs>("Number of placement groups.").named("num-pgs"),
-    field<&Summary::pgs_by_state>("Placement groups by their state.").named("pgs-by-state").unless_empty(),
-    field<&Summary::osds_total>("Number of OSDs.").named("osds-total"),
-    field<&Summary::osds_up>("OSDs that run.").named("osds-up"),
-    field<&Summary::osds_in>("OSDs that take part.").named("osds-in"),
-    field<&Summary::mons_total>("Number of monitors.").named("mons-total"),
-    field<&Summary::mons_in_quorum>("Monitors in the quorum.").named("mons-in-quorum"),
-    field<&Summary::mgr_active>("Name of the active manager.").named("mgr-active"),
-    field<&Summary::mgr_standbys>("Names of the standby managers.").named("mgr-standbys").unless_empty(),
-    field<&Summary::client_read_bytes_sec>("Bytes that clients read per second.").named("client-read-bytes-sec"),
-    field<&Summary::client_write_bytes_sec>("Bytes that clients write per second.").named("client-write-bytes-sec"),
-    field<&Summary::client_read_ops_sec>("Reads of clients per second.").named("client-read-ops-sec"),
-    field<&Summary::client_write_ops_sec>("Writes of clients per second.").named("client-write-ops-sec"),
-    field<&Summary::recovery_bytes_sec>("Bytes recovered per second.").named("recovery-bytes-sec"),
-    field<&Summary::misplaced_ratio>("Share of misplaced objects.").named("misplaced-ratio"),
-    field<&Summary::degraded_ratio>("Share of degraded objects.").named("degraded-ratio"),
-    field<&Summary::fullest_pool>("Name of the pool that is filled most.").named("fullest-pool"),
-    field<&Summary::fullest_pool_used>("How much of that pool is used, in percent.").named("fullest-pool-used"),
-    field<&Summary::version>("Newest Ceph version of the monitors."),
-    field<&Summary::version_mixed>("Set while the monitors run several versions.").named("version-mixed"),
-    field<&Summary::members>("Through whom the cluster can be reached.").unless_empty()};
-constinit const RecordOf<Summary> Summary::record{kSummary, {.description = "State of a Ceph cluster."}};
-
 CephStatusSummary summarize_ceph_status(std::string cluster, const JsonValue& status) {
   const json::View all(status), health = all["health"], pgs = all["pgmap"], mons = all["monmap"], mgrs = all["mgrmap"];
   const json::View osds = all["osdmap"].members().contains("osdmap") ? all["osdmap"]["osdmap"] : all["osdmap"];
   const auto count = [](json::View source) { return source.integer().value_or(0); };
 
-  Summary summary{.fsid = std::move(cluster),
-                  .health = health["status"].text().value_or("HEALTH_UNKNOWN"),
-                  .bytes_total = count(pgs["bytes_total"]),
-                  .bytes_used = count(pgs["bytes_used"]),
-                  .bytes_avail = count(pgs["bytes_avail"]),
-                  .num_pools = count(pgs["num_pools"]),
-                  .num_pgs = count(pgs["num_pgs"]),
-                  .osds_total = count(osds["num_osds"]),
-                  .osds_up = count(osds["num_up_osds"]),
-                  .osds_in = count(osds["num_in_osds"]),
-                  .mons_total = mons["num_mons"].integer().value_or(std::ssize(mons["mons"].elements())),
-                  .mons_in_quorum = std::ssize(all["quorum_names"].elements()),
-                  .mgr_active = mgrs["active_name"].text(),
-                  .client_read_bytes_sec = pgs["read_bytes_sec"].integer(),
-                  .client_write_bytes_sec = pgs["write_bytes_sec"].integer(),
-                  .client_read_ops_sec = pgs["read_op_per_sec"].integer(),
-                  .client_write_ops_sec = pgs["write_op_per_sec"].integer(),
-                  .recovery_bytes_sec = pgs["recovering_bytes_per_sec"].integer(),
-                  .misplaced_ratio = pgs["misplaced_ratio"].number(),
-                  .degraded_ratio = pgs["degraded_ratio"].number()};
+  CephStatusSummary summary{.fsid = std::move(cluster),
+                            .num_pools = count(pgs["num_pools"]),
+                            .num_pgs = count(pgs["num_pgs"]),
+                            .mgr_active = mgrs["active_name"].text(),
+                            .client_read_bytes_sec = pgs["read_bytes_sec"].integer(),
+                            .client_write_bytes_sec = pgs["write_bytes_sec"].integer(),
+                            .client_read_ops_sec = pgs["read_op_per_sec"].integer(),
+                            .client_write_ops_sec = pgs["write_op_per_sec"].integer(),
+                            .recovery_bytes_sec = pgs["recovering_bytes_per_sec"].integer(),
+                            .misplaced_ratio = pgs["misplaced_ratio"].number(),
+                            .degraded_ratio = pgs["degraded_ratio"].number()};
+  static_cast<CephOverview&>(summary) = {
+      .health = health["status"].text().value_or("HEALTH_UNKNOWN"),
+      .bytes_total = count(pgs["bytes_total"]),
+      .bytes_used = count(pgs["bytes_used"]),
+      .bytes_avail = count(pgs["bytes_avail"]),
+      .osds_total = count(osds["num_osds"]),
+      .osds_up = count(osds["num_up_osds"]),
+      .osds_in = count(osds["num_in_osds"]),
+      .mons_total = mons["num_mons"].integer().value_or(std::ssize(mons["mons"].elements())),
+      .mons_in_quorum = std::ssize(all["quorum_names"].elements())};
   if (summary.mgr_active == "") summary.mgr_active.reset();
   for (const auto& [code, value] : health["checks"].members()) {
     const json::View check(value);

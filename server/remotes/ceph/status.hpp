@@ -37,12 +37,32 @@ struct CephSummaryMember {
   }
 };
 
-struct CephStatusSummary {
-  std::string fsid, health;
+// How a cluster is doing, in one line of a list. Everything is there once its status is known.
+struct CephOverview {
+  std::optional<std::string> health;
+  std::optional<std::int64_t> bytes_total, bytes_used, bytes_avail, osds_total, osds_up, osds_in, mons_total,
+      mons_in_quorum;
+
+  static constexpr auto fields() {
+    using namespace schema;
+    using T = CephOverview;
+    return Fields{field<&T::health>("Overall health: HEALTH_OK, HEALTH_WARN or HEALTH_ERR."),
+                  field<&T::bytes_total>("Raw capacity in bytes.").named("bytes-total"),
+                  field<&T::bytes_used>("Used raw capacity in bytes.").named("bytes-used"),
+                  field<&T::bytes_avail>("Free raw capacity in bytes.").named("bytes-avail"),
+                  field<&T::osds_total>("Number of OSDs.").named("osds-total"),
+                  field<&T::osds_up>("OSDs that run.").named("osds-up"),
+                  field<&T::osds_in>("OSDs that take part.").named("osds-in"),
+                  field<&T::mons_total>("Number of monitors.").named("mons-total"),
+                  field<&T::mons_in_quorum>("Monitors in the quorum.").named("mons-in-quorum")};
+  }
+};
+
+struct CephStatusSummary : CephOverview {
+  std::string fsid;
   std::vector<CephHealthCheck> checks;
-  std::int64_t bytes_total = 0, bytes_used = 0, bytes_avail = 0, num_pools = 0, num_pgs = 0;
+  std::int64_t num_pools = 0, num_pgs = 0;
   std::vector<CephPgStateCount> pgs_by_state;
-  std::int64_t osds_total = 0, osds_up = 0, osds_in = 0, mons_total = 0, mons_in_quorum = 0;
   std::optional<std::string> mgr_active;
   std::vector<std::string> mgr_standbys;
   std::optional<std::int64_t> client_read_bytes_sec, client_write_bytes_sec, client_read_ops_sec, client_write_ops_sec;
@@ -56,7 +76,32 @@ struct CephStatusSummary {
   std::optional<bool> version_mixed;  // set where the monitors have several
   std::vector<CephSummaryMember> members;
 
-  static const schema::RecordOf<CephStatusSummary> record;
+  static constexpr schema::RecordOptions options{.description = "State of a Ceph cluster."};
+  static constexpr auto fields() {
+    using namespace schema;
+    using T = CephStatusSummary;
+    return Fields{
+        CephOverview::fields(),
+        field<&T::fsid>("Ceph cluster identifier (fsid)."),
+        field<&T::checks>("Active health checks.").unless_empty(),
+        field<&T::num_pools>("Number of pools.").named("num-pools"),
+        field<&T::num_pgs>("Number of placement groups.").named("num-pgs"),
+        field<&T::pgs_by_state>("Placement groups by their state.").named("pgs-by-state").unless_empty(),
+        field<&T::mgr_active>("Name of the active manager.").named("mgr-active"),
+        field<&T::mgr_standbys>("Names of the standby managers.").named("mgr-standbys").unless_empty(),
+        field<&T::client_read_bytes_sec>("Bytes that clients read per second.").named("client-read-bytes-sec"),
+        field<&T::client_write_bytes_sec>("Bytes that clients write per second.").named("client-write-bytes-sec"),
+        field<&T::client_read_ops_sec>("Reads of clients per second.").named("client-read-ops-sec"),
+        field<&T::client_write_ops_sec>("Writes of clients per second.").named("client-write-ops-sec"),
+        field<&T::recovery_bytes_sec>("Bytes recovered per second.").named("recovery-bytes-sec"),
+        field<&T::misplaced_ratio>("Share of misplaced objects.").named("misplaced-ratio"),
+        field<&T::degraded_ratio>("Share of degraded objects.").named("degraded-ratio"),
+        field<&T::fullest_pool>("Name of the pool that is filled most.").named("fullest-pool"),
+        field<&T::fullest_pool_used>("How much of that pool is used, in percent.").named("fullest-pool-used"),
+        field<&T::version>("Newest Ceph version of the monitors."),
+        field<&T::version_mixed>("Set while the monitors run several versions.").named("version-mixed"),
+        field<&T::members>("Through whom the cluster can be reached.").unless_empty()};
+  }
 };
 
 // Reads what is known of the status; the rest counts as 0 or is left out.
