@@ -3,8 +3,23 @@
 import http.client
 import json
 import ssl
+import time
 from dataclasses import dataclass
 from urllib.parse import quote, urlencode
+
+
+def wait_for(condition, seconds: float = 30):
+    """Waits until the condition gives something true, and returns that."""
+    end = time.monotonic() + seconds
+    while not (result := condition()):
+        assert time.monotonic() < end, f"waited in vain for {seconds} s"
+        time.sleep(0.01)
+    return result
+
+
+def task_path(upid: str) -> str:
+    """Where the console shows one of its own tasks, and stops it."""
+    return f"nodes/localhost/tasks/{quote(upid, safe='')}"
 
 
 @dataclass
@@ -52,6 +67,22 @@ class Client:
         except BaseException:
             self._connection.close()
             raise
+
+    def refusal(self, method: str, path: str, /, **parameters) -> str:
+        """The status and why a call is refused: "404 no such view 'none'", "400 layout: …" for a wrong parameter."""
+        in_url = method in ("GET", "DELETE")
+        answer = self.request(method, path, None if in_url else parameters, **parameters if in_url else {}).json
+        assert not answer["success"], answer
+        wrong = ", ".join(f"{name}: {error}" for name, error in answer["errors"].items())
+        return f"{answer['status']} {wrong or answer['message']}"
+
+    def end_of(self, task: str) -> str:
+        """Waits until one of the console's own tasks has ended, and returns how it did."""
+        return wait_for(lambda: self.get(f"{task_path(task)}/status").get("exitstatus"), 60)
+
+    def log_of(self, task: str) -> list[str]:
+        """What one of the console's own tasks has logged, without the times."""
+        return [line["t"].partition(": ")[2] for line in self.get(f"{task_path(task)}/log", limit=0)]
 
     def get(self, path: str, /, **query):
         return self.request("GET", path, **query).data

@@ -14,7 +14,7 @@ import tempfile
 import time
 from pathlib import Path
 
-from tests.client import Client
+from tests.client import Client, wait_for
 
 BUILD = Path(__file__).parent.parent / "build" / os.environ.get("PRESET", "release")
 SANITIZED = BUILD.name in ("asan", "tsan")  # these keep memory of their own beside that of the programs
@@ -28,15 +28,6 @@ PAGES = [f"/usr/share/javascript/{NAME}/index.hbs", "/usr/share/vxq-xtermjs/inde
 
 def run(*command, **options) -> subprocess.CompletedProcess:
     return subprocess.run([str(word) for word in command], check=True, capture_output=True, text=True, **options)
-
-
-def wait_for(condition, seconds: float = 30):
-    """Waits until the condition gives something true, and returns that."""
-    end = time.monotonic() + seconds
-    while not (result := condition()):
-        assert time.monotonic() < end, f"waited in vain for {seconds} s"
-        time.sleep(0.01)
-    return result
 
 
 def unshare(namespaces: int) -> None:

@@ -9,11 +9,11 @@ import subprocess
 import tempfile
 import time
 from pathlib import Path
-from urllib.parse import quote
 
 import pytest
 
 from tests.authority import BINDING, DIRECTORY, KEY, MANAGEMENT, Authority
+from tests.client import task_path
 from tests.console import CONFIG, PROGRAMS, Console, clear, run, wait_for
 
 ACME = CONFIG / "acme"
@@ -49,15 +49,7 @@ def nothing_configured(console):
 
 def outcome(client, task: str) -> tuple[str, list[str]]:
     """How the task ends, and what it has logged."""
-    task = f"nodes/localhost/tasks/{quote(task)}"
-    state = wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 60)
-    return state, [line["t"].split(": ", 1)[1] for line in client.get(f"{task}/log", limit=500)]
-
-
-def refusal(client, method: str, path: str, /, **body) -> str:
-    answer = client.request(method, path, body).json
-    assert not answer["success"]
-    return answer["message"] + "".join(f", {name}: {error}" for name, error in answer["errors"].items())
+    return client.end_of(task), client.log_of(task)
 
 
 def register(client, **parameters) -> str:
@@ -83,10 +75,10 @@ def test_an_account_lives_from_its_registration_to_its_deactivation(client, auth
     assert client.get("config/acme/tos", directory=DIRECTORY).startswith("data:text/plain")
     client.post("access/users", userid="eve@zek")
     assert console.client("eve@zek").request("GET", "config/acme/tos", directory=DIRECTORY).json["status"] == 403
-    assert "temporary files have such names" in refusal(client, "POST", accounts, name="a.tmp_backup", contact="a@b.test")
+    assert "temporary files have such names" in client.refusal("POST", accounts, name="a.tmp_backup", contact="a@b.test")
     assert register(client) == "OK"
     assert client.get(accounts) == [{"name": "default"}]
-    assert refusal(client, "POST", accounts, contact="ann@example.org") == "account default already exists"
+    assert client.refusal("POST", accounts, contact="ann@example.org") == "400 account default already exists"
 
     shown = client.get(f"{accounts}/default")
     key = json.loads(file.read_text())["key"]
@@ -119,7 +111,7 @@ def test_an_account_lives_from_its_registration_to_its_deactivation(client, auth
 
 def test_a_customer_proves_who_he_is(client):
     accounts = "config/acme/account"
-    assert refusal(client, "POST", accounts, contact="ann@example.org", eab_kid="customer-1").startswith("either both")
+    assert "either both" in client.refusal("POST", accounts, contact="ann@example.org", eab_kid="customer-1")
     assert register(client, name="customer", **BINDING) == "OK"
     assert "unauthorized" in register(client, name="thief", **(BINDING | {"eab_hmac_key": "AAAA"}))
     assert client.get(accounts) == [{"name": "customer"}]
@@ -135,7 +127,7 @@ def test_plugins_keep_what_the_helper_needs(client):
     for changes, message in (({"type": "standalone"}, 'type: invalid ACME plugin type: "standalone"'),
                              ({"id": "standalone"}, 'id: ACME plugin ID "standalone" already exists'),
                              ({"data": data(b"\xff")}, "data must be valid UTF-8")):
-        assert message in refusal(client, "POST", plugins, **(given | {"data": data(b"a=b")} | changes))
+        assert message in client.refusal("POST", plugins, **(given | {"data": data(b"a=b")} | changes))
 
     client.post(plugins, **given, data=data("käse=1\n".encode()), **{"validation-delay": 5})
     shown = client.request("GET", f"{plugins}/dns").json
@@ -143,22 +135,22 @@ def test_plugins_keep_what_the_helper_needs(client):
                              "validation-delay": 5}
     assert "data a8Okc2U9MQo\n" in (ACME / "plugins.cfg").read_text()
     client.put(f"{plugins}/dns", data=data(b"a=b"), delete=["validation-delay"], digest=shown["digest"])
-    assert "detected modified configuration" in refusal(client, "PUT", f"{plugins}/dns", digest=shown["digest"])
+    assert "detected modified configuration" in client.refusal("PUT", f"{plugins}/dns", digest=shown["digest"])
     assert {"plugin": "dns", "type": "dns", "api": "nsupdate", "data": "a=b"} in client.get(plugins)
 
-    assert refusal(client, "PUT", f"{plugins}/standalone") == 'cannot update plugin of type "standalone"'
+    assert client.refusal("PUT", f"{plugins}/standalone") == '400 cannot update plugin of type "standalone"'
     for plugin in "standalone", "dns":
         client.delete(f"{plugins}/{plugin}")
     assert client.get(plugins) == [standalone]
-    assert refusal(client, "DELETE", f"{plugins}/dns") == "no such plugin"
+    assert client.refusal("DELETE", f"{plugins}/dns") == "404 no such plugin"
 
 
 def test_settings_name_each_domain_once(client):
     client.put("config/certificate", acmedomain0="A.test", acmedomain3="b.test,plugin=dns")
     shown = client.request("GET", "config/certificate").json
     assert shown["data"] == {"acmedomain0": "A.test", "acmedomain3": "b.test,plugin=dns"}
-    assert refusal(client, "PUT", "config/certificate", acmedomain1="a.TEST") == (
-        "duplicate domain 'a.TEST' in ACME config")
+    assert client.refusal("PUT", "config/certificate", acmedomain1="a.TEST") == (
+        "400 duplicate domain 'a.TEST' in ACME config")
     client.put("config/certificate", delete=["acmedomain0", "acmedomain3"], digest=shown["digest"])
     assert client.get("config/certificate") == {}
 
@@ -196,10 +188,10 @@ def test_a_stopped_order_takes_back_what_it_has_set_up(client):
     before, helper = served_names(), HELPER.read_text()
     HELPER.write_text("echo $1 $2 $3 as $(id -un):$(id -Gn); [ $1 = teardown ] || sleep 1000")
     task = client.post(CERTIFICATE)
-    log = f"nodes/localhost/tasks/{quote(task)}/log"
+    log = f"{task_path(task)}/log"
     wait_for(lambda: any("setup nsupdate" in line["t"] for line in client.get(log)))
     started = time.monotonic()
-    client.delete(f"nodes/localhost/tasks/{quote(task)}")
+    client.delete(task_path(task))
     state, lines = outcome(client, task)
     assert time.monotonic() - started < 3
     assert state == "task aborted"
@@ -217,7 +209,7 @@ def test_renewal_is_for_certificates_that_end_soon(client):
             assert outcome(client, client.put(CERTIFICATE)) == (
                 "OK", ["No domains configured to be ordered from an ACME server.", "TASK OK"])
         else:
-            assert refusal(client, "PUT", CERTIFICATE).startswith("Certificate does not expire within the next 30 days")
+            assert "does not expire within the next 30 days" in client.refusal("PUT", CERTIFICATE)
 
 
 def test_certificates_are_managed_from_a_shell(client, authority, tmp_path):

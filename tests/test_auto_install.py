@@ -63,12 +63,6 @@ def nothing_prepared(client):
         installation.unlink()
 
 
-def refusal(client, method: str, path: str, /, **body) -> tuple[int, str | dict]:
-    answer = client.request(method, path, body or None).json
-    assert not answer["success"], answer
-    return answer["status"], answer["errors"] or answer["message"]
-
-
 def test_a_machine_is_installed_and_reports_once(client, installer):
     made = client.post(PREPARED, id="rack", **CONFIG_MEMBERS | STATIC_NETWORK | {
         "target-filter": {"/dmi/system/product name": "Box [5-7]", "/network_interfaces/0/mac": "AA:*"},
@@ -97,10 +91,10 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
     base, uuid = re.fullmatch(r"(.*)/api2/json/auto-install/installations/(.*)/post-hook", webhook["url"]).groups()
     assert base == "https://console.example.com:8443" and len(webhook["auth-token"]) == 32
     hook = f"auto-install/installations/{uuid}/post-hook"
-    missing = 404, f"installation {uuid} not found"
-    assert refusal(client, "POST", hook, token=webhook["auth-token"][:-1], **REPORT) == missing
+    missing = f"404 installation {uuid} not found"
+    assert client.refusal("POST", hook, token=webhook["auth-token"][:-1], **REPORT) == missing
     client.post(hook, token=webhook["auth-token"], **REPORT)
-    assert refusal(client, "POST", hook, token=webhook["auth-token"], **REPORT) == missing
+    assert client.refusal("POST", hook, token=webhook["auth-token"], **REPORT) == missing
 
     listing = client.request("GET", "auto-install/installations").json
     stored = b",".join(file.read_bytes() for file in sorted(INSTALLATIONS.iterdir()))
@@ -112,7 +106,7 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
     assert finished["post-hook-data"] == REPORT and finished["answer-id"] == "rack"
     assert finished["info"]["network_interfaces"] == [{"link": "eth0", "mac": "AA:BB:CC:DD:EE:0F"}]
     client.delete(f"auto-install/installations/{uuid}")
-    assert refusal(client, "DELETE", f"auto-install/installations/{uuid}") == (404, f"no such entry {uuid}")
+    assert client.refusal("DELETE", f"auto-install/installations/{uuid}") == f"404 no such entry {uuid}"
 
 
 def test_only_valid_tokens_get_an_answer(client, installer):
@@ -142,15 +136,15 @@ def test_only_valid_tokens_get_an_answer(client, installer):
 
     client.post(PREPARED, id="first", **CONFIG_MEMBERS | {"is-default": True, "authorized-tokens": ["good"]})
     for method, path, body, expected in (
-        ("DELETE", "good", {}, (409, "token still in use by answer configurations: first")),
-        ("DELETE", "Good", {}, (400, "unknown token: Good")),
-        ("PUT", "none", {"comment": ""}, (404, "no such access token: none")),
-        ("PUT", "disabled", {"delete": ["enabled"]}, (400, {
-            "delete/[0]": "value 'enabled' is not defined in the enumeration. Expected `comment` or `expire-at`."})),
-        ("POST", "", {"id": "good"}, (400, "failed to create new token")),
-        ("PUT", "good", {"digest": "0" * 64}, (400, "detected modified configuration - file changed by other user? Try again.")),
+        ("DELETE", "good", {}, "409 token still in use by answer configurations: first"),
+        ("DELETE", "Good", {}, "400 unknown token: Good"),
+        ("PUT", "none", {"comment": ""}, "404 no such access token: none"),
+        ("PUT", "disabled", {"delete": ["enabled"]}, "400 delete/[0]: value 'enabled' is not defined in the enumeration. "
+                                                     "Expected `comment` or `expire-at`."),
+        ("POST", "", {"id": "good"}, "400 failed to create new token"),
+        ("PUT", "good", {"digest": "0" * 64}, "400 detected modified configuration - file changed by other user? Try again."),
     ):
-        assert refusal(client, method, f"auto-install/tokens/{path}".rstrip("/"), **body) == expected, (method, path)
+        assert client.refusal(method, f"auto-install/tokens/{path}".rstrip("/"), **body) == expected, (method, path)
     assert "disabled\n\tcreated-by root@pam\n\tenabled false\n\n" in TOKENS.read_text()
 
 
@@ -183,8 +177,8 @@ def test_configurations_that_could_not_serve_are_refused(client, installer):
         ("/none", {"country": "de"}, 404, "no such prepared answer configuration: none"),
     ):
         method, body = ("PUT", body) if path else ("POST", good | body)
-        answer = refusal(client, method, PREPARED + path, **body)
-        assert answer[0] == status and (not message or answer[1] == message), (path, body, answer)
+        answer = client.refusal(method, PREPARED + path, **body)
+        assert answer == f"{status} {message}" if message else answer.startswith(f"{status} "), (path, body, answer)
     assert (CONFIGS.read_bytes(), TOKENS.read_bytes()) == (before, tokens)
 
     changed = client.put(f"{PREPARED}/good", **{"delete": ["target-filter"], "target-filter": {"/iso/release": "*"},

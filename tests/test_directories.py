@@ -5,10 +5,10 @@ import json
 import socket
 import threading
 from concurrent.futures import ThreadPoolExecutor
-from urllib.parse import quote
 
 import pytest
 
+from tests.client import task_path
 from tests.console import CONFIG, wait_for
 from tests.directory import ADMIN, ADMIN_PASSWORD, BASE, PEOPLE, Directory, person
 from tests.test_logins import auth_log, log_in
@@ -34,9 +34,8 @@ def make_realm(client, name: str, kind: str = "ldap", /, **options):
 
 def synchronise(client, realm: str, **options) -> tuple[str, list[str]]:
     """How the task ends, and what it logs."""
-    task = f"nodes/localhost/tasks/{quote(client.post(f'access/domains/{realm}/sync', **options), safe='')}"
-    end = wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 60)
-    return end, [line["t"] for line in client.get(f"{task}/log", limit=0)]
+    task = client.post(f"access/domains/{realm}/sync", **options)
+    return client.end_of(task), client.log_of(task)
 
 
 def test_people_log_in_as_they_do_there(console, root, directory):
@@ -177,7 +176,7 @@ def test_a_directory_without_end(root):
         assert synchronise(root, "endless")[0] == "the directory server sent too many entries"
 
         search = server.submit(search_without_end, listener, 1, 0.01)
-        task = quote(root.post("access/domains/endless/sync"), safe="")
+        task = root.post("access/domains/endless/sync")
         wait_for(search.running)
-        root.delete(f"nodes/localhost/tasks/{task}")
+        root.delete(task_path(task))
         search.result(10)  # it ends with its task

@@ -8,16 +8,10 @@ from pathlib import Path
 
 import pytest
 
-from tests.console import CONFIG, run, stand_in, wait_for
+from tests.console import CONFIG, run, stand_in
 
 HOST = "nodes/localhost"
 INTERFACES, PENDING = Path("/etc/network/interfaces"), Path("/etc/network/interfaces.new")
-
-
-def refusal(client, method: str, path: str, /, **body) -> str:
-    answer = client.request(method, f"{HOST}/{path}", body).json
-    assert not answer["success"]
-    return answer["message"]
 
 
 def test_settings_are_changed_by_whoever_saw_them(client):
@@ -27,8 +21,8 @@ def test_settings_are_changed_by_whoever_saw_them(client):
     first = digest()
     assert first == hashlib.sha256(b"").hexdigest()
     client.put(f"{HOST}/config", **{"email-from": "root@example.com", "default-lang": "de", "digest": first})
-    assert refusal(client, "PUT", "config", **{"default-lang": "fr", "digest": first}).startswith("detected modified")
-    assert "cipher" in refusal(client, "PUT", "config", **{"ciphers-tls-1.2": "NO-SUCH-CIPHER"})
+    assert "detected modified" in client.refusal("PUT", f"{HOST}/config", **{"default-lang": "fr", "digest": first})
+    assert "cipher" in client.refusal("PUT", f"{HOST}/config", **{"ciphers-tls-1.2": "NO-SUCH-CIPHER"})
     client.put(f"{HOST}/config", **{"delete": ["email-from"], "digest": digest()})
     assert client.get(f"{HOST}/config") == {"default-lang": "de"}
 
@@ -43,7 +37,7 @@ def test_ciphers_hold_for_the_next_connection(console, client):
         client.put(f"{HOST}/config", **{"ciphers-tls-1.3": name})
         assert cipher() == name
     unusual = "TLS_AES_128_CCM_SHA256"  # which no browser knows
-    assert "no browser could connect" in refusal(client, "PUT", "config", **{"ciphers-tls-1.3": unusual})
+    assert "no browser could connect" in client.refusal("PUT", f"{HOST}/config", **{"ciphers-tls-1.3": unusual})
     for unusable in "BROKEN", unusual:
         (CONFIG / "node.cfg").write_text(f"ciphers-tls-1.3: {unusable}\n")
         assert cipher().startswith("TLS_")
@@ -59,7 +53,7 @@ def test_time_zones_are_changed_for_all(client):
         assert Path("/etc/timezone").read_text() == zone
         assert os.readlink("/etc/localtime") == f"/usr/share/zoneinfo/{zone}"
     for zone in "Asia", "Moon/Base", "../../../etc/passwd", "zone.tab":
-        assert refusal(client, "PUT", "time", timezone=zone) == "No such timezone."
+        assert client.refusal("PUT", f"{HOST}/time", timezone=zone) == "400 No such timezone."
 
 
 def test_name_servers_are_changed_without_losing_a_line(client):
@@ -71,9 +65,9 @@ def test_name_servers_are_changed_without_losing_a_line(client):
     client.put(f"{HOST}/dns", search=dns["search"], dns1="2001:db8::1", delete=["dns2"], digest=dns["digest"])
     assert file.read_text() == ("search a.example b.example\nnameserver 2001:db8::1\nnameserver 192.0.2.3\n"
                                 "nameserver 192.0.2.4\n# mine")
-    assert refusal(client, "PUT", "dns", dns1="192.0.2.9", digest=dns["digest"]).startswith("detected modified")
+    assert "detected modified" in client.refusal("PUT", f"{HOST}/dns", dns1="192.0.2.9", digest=dns["digest"])
     for wrong in {"dns1": "example.com"}, {"search": "x\nnameserver 192.0.2.66"}:
-        assert refusal(client, "PUT", "dns", **wrong)
+        assert client.refusal("PUT", f"{HOST}/dns", **wrong)
     client.put(f"{HOST}/dns", search="c.example")
     assert client.get(f"{HOST}/dns")["search"] == "c.example"
 
@@ -90,7 +84,7 @@ def test_the_host_tells_how_it_is_and_switches_itself_off(client):
         client.post(f"{HOST}/status", command=command)
     assert Path("/run/systemctl").read_text() == "reboot\npoweroff\n"
     stand_in("systemctl", "echo no >&2; exit 3")
-    assert refusal(client, "POST", "status", command="reboot") == "command failed with status code: 3 - no\n"
+    assert client.refusal("POST", f"{HOST}/status", command="reboot") == "400 command failed with status code: 3 - no\n"
 
 
 def test_logs_and_the_report(client):
@@ -134,8 +128,7 @@ def addresses(interface: str) -> list[str]:
 
 
 def apply(client) -> str:
-    task = client.put(f"{HOST}/network")
-    return wait_for(lambda: client.get(f"{HOST}/tasks/{task}/status").get("exitstatus"), 60)
+    return client.end_of(client.put(f"{HOST}/network"))
 
 
 def test_network_changes_wait_until_they_are_applied(network):
@@ -146,7 +139,7 @@ def test_network_changes_wait_until_they_are_applied(network):
                 cidr="198.51.100.2/24", mtu=1400)
     listed = client.request("GET", f"{HOST}/network").json
     assert "+\tbridge-ports eth1" in listed["changes"]
-    assert refusal(client, "PUT", "network/br0", mtu=9000, digest="0" * 64).startswith("detected modified")
+    assert client.refusal("PUT", f"{HOST}/network/br0", mtu=9000, digest="0" * 64).startswith("400 detected modified")
     client.put(f"{HOST}/network/br0", mtu=1500, digest=listed["digest"])
     assert "198.51.100.2" not in INTERFACES.read_text()
     assert apply(client) == "OK"
@@ -154,7 +147,7 @@ def test_network_changes_wait_until_they_are_applied(network):
     assert "changes" not in client.request("GET", f"{HOST}/network").json
 
     for trick in "x\rpost-up evil", "x\\", "<% evil %>", "${evil}":
-        assert refusal(client, "PUT", "network/br0", comments=trick)
+        assert client.refusal("PUT", f"{HOST}/network/br0", comments=trick)
     client.delete(f"{HOST}/network/br0")
     assert client.request("DELETE", f"{HOST}/network").json["reverted"]
     assert not client.request("DELETE", f"{HOST}/network").json["reverted"]
@@ -182,7 +175,7 @@ def test_a_form_may_give_back_what_it_was_shown(network):
     client.put(f"{HOST}/network/eth0", comments=shown, mtu=1400)
     assert PENDING.read_text() == INTERFACES.read_text() + "\tmtu 1400\n\niface eth1 inet manual\n\n"
     client.put(f"{HOST}/network/eth0", comments=f"{shown}\nand more")
-    assert refusal(client, "PUT", "network/eth0", comments="and ${more}")
+    assert client.refusal("PUT", f"{HOST}/network/eth0", comments="and ${more}")
     client.delete(f"{HOST}/network")
     INTERFACES.unlink()
     client.post(f"{HOST}/network", iface="br5", type="bridge")
@@ -194,10 +187,10 @@ def test_a_right_on_one_interface_is_no_right_on_others(console, network):
     network.post("access/users", userid="ann@zek", password="secret-ann")
     network.put("access/acl", **{"auth-id": "ann@zek", "path": "/system/network/interfaces/br5", "role": "Administrator"})
     ann = console.client("ann@zek")
-    refused = ann.request("POST", f"{HOST}/network", {"iface": "br6", "type": "bridge"}).json
-    assert refused["status"] == 403 and "missing permissions" in refused["message"]
+    refused = ann.refusal("POST", f"{HOST}/network", iface="br6", type="bridge")
+    assert refused.startswith("403 missing permissions")
     ann.post(f"{HOST}/network", iface="br5", type="bridge")
-    assert refusal(ann, "DELETE", "network/eth0") == "permission check failed"
+    assert ann.refusal("DELETE", f"{HOST}/network/eth0") == "403 permission check failed"
     network.delete(f"{HOST}/network")
 
 

@@ -2,10 +2,10 @@
 
 import os
 import signal
-from urllib.parse import quote
 
 import pytest
 
+from tests.client import task_path
 from tests.console import wait_for
 from tests.simulated import break_off, hang, reply, slow
 
@@ -29,19 +29,6 @@ def fresh(clusters):
         cluster.requests.clear()
 
 
-def path_of(task: str) -> str:
-    return f"nodes/localhost/tasks/{quote(task, safe='')}"
-
-
-def log_of(client, task: str) -> list[str]:
-    """What the task has logged, without the times."""
-    return [line["t"].partition("+00:00: ")[2] for line in client.get(f"{path_of(task)}/log", limit=0)]
-
-
-def result_of(client, task: str) -> str:
-    return wait_for(lambda: client.get(f"{path_of(task)}/status").get("exitstatus"), 20)
-
-
 def create_zone(client, *remotes: str) -> str:
     return client.post("sdn/zones", zone="blue", **{"vrf-vxlan": 7}, remotes=[
         {"remote": remote, "controller": "evpn1"} for remote in remotes])
@@ -56,8 +43,8 @@ def kept(clusters) -> dict[str, str]:
 
 def test_a_zone_and_a_vnet_are_created_on_several_clusters(client, clusters):
     task = create_zone(client, "west", "east")
-    assert result_of(client, task) == "OK"
-    log = log_of(client, task)[:8]
+    assert client.end_of(task) == "OK"
+    log = client.log_of(task)[:8]
     log[5:7] = sorted(log[5:7])  # all are applied at once
     assert log == [
         ADVICE, "acquiring lock for remote west", "acquiring lock for remote east",
@@ -65,8 +52,8 @@ def test_a_zone_and_a_vnet_are_created_on_several_clusters(client, clusters):
         "successfully applied sdn config on remote east", "successfully applied sdn config on remote west",
         "Waiting for reload tasks to finish on all remotes, this can take awhile"]
     vnet = client.post("sdn/vnets", vnet="web", tag=8, remotes=[{"remote": "west", "zone": "blue"}])
-    assert result_of(client, vnet) == "OK"
-    assert "creating vnet web on remote west" in log_of(client, vnet)
+    assert client.end_of(vnet) == "OK"
+    assert "creating vnet web on remote west" in client.log_of(vnet)
     assert kept(clusters) == {"west": "running", "east": "running", "north": ""}
 
     zone = {"zone": "blue", "type": "evpn", "controller": "evpn1", "vrf-vxlan": 7}
@@ -111,9 +98,9 @@ UNLOCK = "could not rollback and unlock configuration for remote north - configu
 def test_one_cluster_fails(client, clusters, faults, result, left, logged):
     clusters["north"].faults = {f"* {call}": fault for call, fault in faults.items()}
     task = create_zone(client, "west", "east", "north")
-    assert result_of(client, task).startswith(result)
+    assert client.end_of(task).startswith(result)
     assert kept(clusters) == left
-    log = log_of(client, task)
+    log = client.log_of(task)
     for line in logged:
         assert line in log, log
         log.remove(line)
@@ -124,7 +111,7 @@ def test_changes_of_others_are_left_alone(client, clusters):
     for last, result in (("north", "could not lock sdn configuration for remote north"),
                          ("south", "no such remote 'south'"), ("vault", "remote vault is not a vxq remote"),
                          ("west", "could not lock sdn configuration for remote west")):
-        assert result_of(client, create_zone(client, "west", "east", last)).startswith(result)
+        assert client.end_of(create_zone(client, "west", "east", last)).startswith(result)
     assert kept(clusters) == NONE | {"north": "pending"}
 
 
@@ -132,15 +119,15 @@ def test_a_task_is_given_up(client, clusters):
     clusters["west"].faults = {"* POST cluster/sdn/zones": slow(1)}
     task = create_zone(client, "west", "east")
     wait_for(lambda: clusters["west"].requested("* POST cluster/sdn/zones"))
-    client.delete(path_of(task))
-    assert result_of(client, task) == "task aborted"
+    client.delete(task_path(task))
+    assert client.end_of(task) == "task aborted"
     assert kept(clusters) == NONE
 
     clusters["west"].faults, clusters["west"].task_seconds = {}, 60
     task = create_zone(client, "west", "east")
     wait_for(lambda: clusters["east"].networks.running["zones"] and clusters["west"].networks.running["zones"])
-    client.delete(path_of(task))
-    assert result_of(client, task) == "task aborted"
+    client.delete(task_path(task))
+    assert client.end_of(task) == "task aborted"
     assert kept(clusters) == {"west": "running", "east": "running", "north": ""}
 
 
@@ -153,7 +140,7 @@ def test_the_console_dies_between_lock_and_apply(console, client, clusters):
         os.waitpid(console.pid(name), 0)
     console.start()
     assert kept(clusters) == {"west": "locked", "east": "pending locked", "north": ""}
-    assert ADVICE in log_of(console.client(), task)
+    assert ADVICE in console.client().log_of(task)
 
 
 def test_what_a_caller_sees_and_asks_for(console, client, clusters):

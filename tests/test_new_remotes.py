@@ -17,10 +17,6 @@ def by_password(node) -> dict:
     return {"hostname": node.host, "fingerprint": node.certificate.fingerprint, "authid": "root@pam", "token": "secret"}
 
 
-def refusal(client, method: str, path: str, body=None, **query) -> str:
-    return client.request(method, path, body, **query).json["message"]
-
-
 def test_a_certificate_is_shown_until_it_is_trusted(client, host):
     node, path = host.nodes[0], f"{host.directory}/probe-tls"
     shown = client.post(path, hostname=node.host)["UntrustedCertificate"]
@@ -34,7 +30,7 @@ def test_realms_are_told_to_anybody(client, host):
     node = host.nodes[0]
     realms = client.get(f"{host.directory}/realms", hostname=node.host, fingerprint=node.certificate.fingerprint)
     assert [realm["realm"] for realm in realms] == [realm["realm"] for realm in host.realms]
-    assert "certificate" in refusal(client, "GET", f"{host.directory}/realms", hostname=node.host)
+    assert "certificate" in client.refusal("GET", f"{host.directory}/realms", hostname=node.host)
 
 
 def test_a_cluster_is_scanned(client, simulation):
@@ -49,8 +45,9 @@ def test_a_cluster_is_scanned(client, simulation):
     cluster.faults["* GET cluster/config/join"] = reply({"totem": [], "nodelist": [], "preferred_node": ""})
     assert client.post("vxq/scan", **access)["id"] == node.host
     cluster.faults["* GET nodes"] = reply([])
-    assert refusal(client, "POST", "vxq/scan", access) == "no node list returned"
-    assert refusal(client, "POST", "vxq/scan", access | {"token": "wrong"}) == "could not login: authentication failed"
+    assert client.refusal("POST", "vxq/scan", **access) == "400 no node list returned"
+    wrong = access | {"token": "wrong"}
+    assert client.refusal("POST", "vxq/scan", **wrong) == "400 could not login: authentication failed"
 
 
 def test_a_backup_server_is_scanned(client, simulation):
@@ -62,4 +59,5 @@ def test_a_backup_server_is_scanned(client, simulation):
     server.requests.clear()
     assert client.post("dqz/scan", **access | {"authid": "root@pam!fleet"})["authid"] == "root@pam!fleet"
     assert not server.requests
-    assert refusal(client, "POST", "dqz/scan", access | {"token": "wrong"}) == "could not login: authentication failed"
+    wrong = access | {"token": "wrong"}
+    assert client.refusal("POST", "dqz/scan", **wrong) == "400 could not login: authentication failed"

@@ -7,7 +7,7 @@ from pathlib import Path
 
 import pytest
 
-from tests.console import run, wait_for
+from tests.console import run
 
 APT = "nodes/localhost/apt"
 REPOSITORY, SOURCES = Path("/var/repository"), Path("/etc/apt/sources.list.d")
@@ -44,15 +44,9 @@ def repository(console):
     (SOURCES / "tests.list").write_text(f"deb [signed-by=/etc/apt/tests.gpg] file://{REPOSITORY} stable main\n")
 
 
-def end_of(client, task: str) -> str:
-    task = f"nodes/localhost/tasks/{task}"
-    state = wait_for(lambda: client.get(f"{task}/status").get("exitstatus"), 60)
-    print(*(line["t"] for line in client.get(f"{task}/log")), sep="\n")  # pytest shows it where a test fails
-    return state
-
-
 def test_what_apt_lists_is_what_the_console_lists(client, repository):
-    assert end_of(client, client.post(f"{APT}/update")) == "OK"
+    task = client.post(f"{APT}/update")
+    assert client.end_of(task) == "OK", client.log_of(task)
     listed = {package["Package"]: package for package in client.get(f"{APT}/update")}
     upgradable = {line.split("/")[0] for line in run("apt", "list", "--upgradable").stdout.splitlines()[1:]}
     assert listed.keys() == upgradable | {"fleet-helper"} and "hostname" in upgradable
@@ -78,7 +72,7 @@ def test_a_fault_lasts_no_longer_than_its_cause(client, repository):
 
     away, loop = SOURCES / "away.list", SOURCES / "loop.list"
     away.write_text("deb [trusted=yes] http://127.0.0.1:1 stable main\n")
-    assert end_of(client, client.post(f"{APT}/update", quiet=True)) == "WARNINGS: 1"
+    assert client.end_of(client.post(f"{APT}/update", quiet=True)) == "WARNINGS: 1"
     away.unlink()
     loop.symlink_to(loop)
     assert [error["path"] for error in client.get(f"{APT}/repositories")["errors"]] == [str(loop)]

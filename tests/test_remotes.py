@@ -8,12 +8,6 @@ from tests.console import CACHE, CONFIG, LOGS, RUN, wait_for
 from tests.simulated import hang, reply, slow
 
 
-def refusal(client, method: str, path: str, body=None, **query) -> str:
-    answer = client.request(method, path, body, **query).json
-    assert not answer["success"]
-    return f"{answer['status']} {answer['message']}"
-
-
 def by_password(remote, **changes) -> dict:
     return remote.registration() | {"authid": "root@pam", "token": "secret", "create-token": "console"} | changes
 
@@ -72,11 +66,11 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
 def test_what_cannot_be_added_leaves_nothing_behind(client, simulation):
     server = simulation.backup_server("refusing")
     server.faults["* PUT access/acl"] = reply(b'{"success":0,"message":"no rights"}')
-    assert refusal(client, "POST", "remotes/remote", by_password(server)) == (
+    assert client.refusal("POST", "remotes/remote", **by_password(server)) == (
         "400 error creating token: api error (status = 400: no rights)")
     closed = simulation.cluster("closed")
     closed.nodes[0].refuse()
-    assert refusal(client, "POST", "remotes/remote", by_password(closed)).startswith("400 ")
+    assert client.refusal("POST", "remotes/remote", **by_password(closed)).startswith("400 ")
     names = {remote["id"] for remote in client.get("remotes/remote")}
     assert not names & {"refusing", "closed"}
 
@@ -130,11 +124,11 @@ def test_another_remote_under_an_old_name_starts_anew(client, console, simulatio
 
 
 def test_unknown_remotes(client):
-    assert refusal(client, "GET", "remotes/remote/none/config") == "404 no such node 'none'"
-    assert refusal(client, "GET", "remotes/remote/none/version") == "404 no such node 'none'"
-    assert refusal(client, "PUT", "remotes/remote/none", {}) == "404 no such remote none"
-    assert refusal(client, "DELETE", "remotes/remote/none") == "404 no such entry none"
-    assert refusal(client, "DELETE", "remotes/remote/none", **{"delete-token": 1}) == "404 no such remote none"
+    assert client.refusal("GET", "remotes/remote/none/config") == "404 no such node 'none'"
+    assert client.refusal("GET", "remotes/remote/none/version") == "404 no such node 'none'"
+    assert client.refusal("PUT", "remotes/remote/none") == "404 no such remote none"
+    assert client.refusal("DELETE", "remotes/remote/none") == "404 no such entry none"
+    assert client.refusal("DELETE", "remotes/remote/none", **{"delete-token": 1}) == "404 no such remote none"
 
 
 def test_probe_shows_the_certificate_of_configured_nodes_only(client, simulation):
@@ -148,7 +142,7 @@ def test_probe_shows_the_certificate_of_configured_nodes_only(client, simulation
     assert (info["subject"], info["issuer"]) == ("CN = renewed", "CN = renewed")
     assert info["san"] == [f"IP: [{node.host.replace('.', ', ')}]"]
     assert (info["public-key-type"], info["public-key-bits"]) == ("id-ecPublicKey", 256)
-    assert refusal(client, "POST", path, {"node": "127.0.0.1"}) == "404 node 127.0.0.1 not configured for remote probed"
+    assert client.refusal("POST", path, node="127.0.0.1") == "404 node 127.0.0.1 not configured for remote probed"
 
 
 def test_a_remote_that_never_answers_holds_up_no_other(client, console, simulation):

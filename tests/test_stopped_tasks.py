@@ -2,10 +2,10 @@
 
 import socket
 from pathlib import Path
-from urllib.parse import quote
 
 import pytest
 
+from tests.client import task_path
 from tests.console import CONFIG, stand_in, wait_for
 from tests.simulated import hang
 
@@ -39,7 +39,7 @@ def test_every_task_ends_when_asked_to(client, silence):
                 for name in ("apt-get", "ifreload")]
     assert len(running(client)) == len(tasks)
     for task in tasks:
-        client.delete(f"nodes/localhost/tasks/{quote(task)}")
+        client.delete(task_path(task))
     wait_for(lambda: not running(client), 5)
     assert {task["status"] for task in client.get("nodes/localhost/tasks", limit=len(tasks))} == {
         "task aborted", "terminated by signal", "ifreload failed: terminated by signal"}

@@ -32,8 +32,7 @@ def summary(client) -> dict:
 
 
 def refresh(client) -> str:
-    task = client.post("remotes/updates/refresh")
-    return wait_for(lambda: client.get(f"nodes/localhost/tasks/{task}/status").get("exitstatus"))
+    return client.end_of(client.post("remotes/updates/refresh"))
 
 
 def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet):

@@ -12,12 +12,6 @@ def layout(**widget) -> str:
     return json.dumps({"layout": {"layout-type": "rows", "rows": [[{"flex": 1.5} | widget]]}})
 
 
-def refusal(client, method: str, path: str, /, **body) -> tuple[int, str | dict]:
-    answer = client.request(method, path, body or None).json
-    assert not answer["success"], answer
-    return answer["status"], answer["errors"] or answer["message"]
-
-
 def test_views_are_edited(client):
     FILE.unlink(missing_ok=True)
     good, unknown = layout(**{"widget-type": "map"}), layout(**{"widget-type": "mop"})
@@ -29,23 +23,23 @@ def test_views_are_edited(client):
     assert old == hashlib.sha256(FILE.read_bytes()).hexdigest()
 
     # What is wrong first is what is told.
-    modified = 400, "detected modified configuration - file changed by other user? Try again."
-    unreadable = 400, {"layout": "layout is not valid: 'expected value at line 1 column 0'"}
+    modified = "400 detected modified configuration - file changed by other user? Try again."
+    unreadable = "400 layout: layout is not valid: 'expected value at line 1 column 0'"
     for method, path, body, expected in (
         ("POST", "config/views", {"id": "web", "layout": "x", "digest": "0" * 64}, modified),
         ("POST", "config/views", {"id": "web", "layout": "x"}, unreadable),
-        ("POST", "config/views", {"id": "web"}, (400, {"id": "view 'web' already exists."})),
-        ("POST", "config/views", {"id": "new", "layout": unknown}, (400, {"layout": "layout has unknown widgets"})),
-        ("PUT", "config/views/none", {"layout": "x"}, (404, "no such view 'none'")),
+        ("POST", "config/views", {"id": "web"}, "400 id: view 'web' already exists."),
+        ("POST", "config/views", {"id": "new", "layout": unknown}, "400 layout: layout has unknown widgets"),
+        ("PUT", "config/views/none", {"layout": "x"}, "404 no such view 'none'"),
         ("PUT", "config/views/web", {"layout": "x"}, unreadable),
-        ("GET", "config/views/none", {}, (404, "no such view 'none'")),
-        ("DELETE", "config/views/none", {}, (404, "view 'none' does not exist.")),
+        ("GET", "config/views/none", {}, "404 no such view 'none'"),
+        ("DELETE", "config/views/none", {}, "404 view 'none' does not exist."),
     ):
-        assert refusal(client, method, path, **body) == expected, (method, path, body)
+        assert client.refusal(method, path, **body) == expected, (method, path, body)
     assert hashlib.sha256(FILE.read_bytes()).hexdigest() == old
 
     client.put("config/views/web", delete=["layout", "include"], include=["tag=new"], digest=old)
-    assert refusal(client, "PUT", "config/views/web", delete=["include"], digest=old) == modified
+    assert client.refusal("PUT", "config/views/web", delete=["include"], digest=old) == modified
     assert client.get("config/views") == [
         {"id": "web", "include": ["exact:tag=new"]},
         {"id": "all", "include-all": True, "exclude": ["exact:resource-type=storage"]}]
