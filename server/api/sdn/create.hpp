@@ -1,7 +1,7 @@
 // What the methods share that create a network on several clusters at once.
 #pragma once
 #include "access-control/user_info.hpp"
-#include "server/remotes/sdn_client.hpp"
+#include "server/remotes/sdn_transaction.hpp"
 #include "vxq-client/sdn.hpp"
 
 namespace api {

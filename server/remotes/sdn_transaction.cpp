@@ -1,4 +1,4 @@
-#include "server/remotes/sdn_client.hpp"
+#include "server/remotes/sdn_transaction.hpp"
 
 #include "client/client_error.hpp"
 #include "daemon/state.hpp"
