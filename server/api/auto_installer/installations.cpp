@@ -1,5 +1,4 @@
 // What became of the machines that asked for an answer.
-#include "access-control/privileges.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
 #include "sys/digest.hpp"
 #include "sys/password.hpp"
@@ -54,15 +53,12 @@ void take_report(PostedReport report, RpcEnvironment) {
   zek_config::save_installation(*installation);
 }
 
-constexpr Permission kMayRead = privilege("system/auto-installation", access_control::kSystemAudit);
-constexpr Permission kMayChange = privilege("system/auto-installation", access_control::kSystemModify);
-
 }  // namespace
 
-static constexpr ApiMethod kList =
-    api_method<list_installations>({.description = "Get all automated installations.", .access = &kMayRead});
-static constexpr ApiMethod kDelete =
-    api_method<delete_installation>({.description = "Remove an installation entry.", .access = &kMayChange});
+static constexpr ApiMethod kList = api_method<list_installations>(
+    {.description = "Get all automated installations.", .access = &kMayReadInstallations});
+static constexpr ApiMethod kDelete = api_method<delete_installation>(
+    {.description = "Remove an installation entry.", .access = &kMayChangeInstallations});
 static constexpr ApiMethod kReport = api_method<take_report>(
     {.description = "Handles the post-installation hook for all installations.",
      .access = &world,

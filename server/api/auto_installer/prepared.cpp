@@ -1,5 +1,4 @@
 // The configurations that answers are made from.
-#include "access-control/privileges.hpp"
 #include "installer/rendering.hpp"
 #include "schema/secret.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
@@ -182,21 +181,18 @@ void delete_config(ConfigId at, RpcEnvironment) {
   });
 }
 
-constexpr Permission kMayRead = privilege("system/auto-installation", access_control::kSystemAudit);
-constexpr Permission kMayChange = privilege("system/auto-installation", access_control::kSystemModify);
-
 }  // namespace
 
 static constexpr ApiMethod kList = api_method<list_configs>(
-    {.description = "Get all prepared auto-installer answer configurations.", .access = &kMayRead});
-static constexpr ApiMethod kCreate =
-    api_method<create_config>({.description = "Creates a new prepared answer file.", .access = &kMayChange});
+    {.description = "Get all prepared auto-installer answer configurations.", .access = &kMayReadInstallations});
+static constexpr ApiMethod kCreate = api_method<create_config>(
+    {.description = "Creates a new prepared answer file.", .access = &kMayChangeInstallations});
 static constexpr ApiMethod kGet = api_method<get_config>(
-    {.description = "Retrieves a prepared auto-installer answer configuration.", .access = &kMayRead});
+    {.description = "Retrieves a prepared auto-installer answer configuration.", .access = &kMayReadInstallations});
 static constexpr ApiMethod kUpdate = api_method<update_config>(
-    {.description = "Updates a prepared auto-installer answer configuration.", .access = &kMayChange});
+    {.description = "Updates a prepared auto-installer answer configuration.", .access = &kMayChangeInstallations});
 static constexpr ApiMethod kDelete = api_method<delete_config>(
-    {.description = "Deletes a prepared auto-installer answer configuration.", .access = &kMayChange});
+    {.description = "Deletes a prepared auto-installer answer configuration.", .access = &kMayChangeInstallations});
 
 static constexpr Router kConfig{.get = &kGet, .put = &kUpdate, .del = &kDelete};
 constinit const Router prepared_configs{.get = &kList, .post = &kCreate, .match_all = {"id", &kConfig}};

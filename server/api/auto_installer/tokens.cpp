@@ -1,7 +1,6 @@
 // The tokens that installers present to get an answer.
 #include "server/api/auto_installer/tokens.hpp"
 
-#include "access-control/privileges.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
 
 using namespace router;
@@ -128,9 +127,6 @@ void delete_token(TokenId given, RpcEnvironment) {
   access_control::answer_token_secrets().remove(given.id);
 }
 
-constexpr Permission kMayRead = privilege("system/auto-installation", access_control::kSystemAudit);
-constexpr Permission kMayChange = privilege("system/auto-installation", access_control::kSystemModify);
-
 }  // namespace
 
 NewAnswerToken issue_answer_token(AnswerToken token, const NewSecret& secret, const RpcEnvironment& env) {
@@ -147,17 +143,17 @@ NewAnswerToken issue_answer_token(AnswerToken token, const NewSecret& secret, co
 
 static constexpr ApiMethod kList = api_method<list_tokens>(
     {.description = "Get all tokens that can be used for authenticating automated installations requests.",
-     .access = &kMayRead});
+     .access = &kMayReadInstallations});
 static constexpr ApiMethod kCreate =
     api_method<create_token>({.description = "Creates a new token for authenticating automated installations.",
-                              .access = &kMayChange,
+                              .access = &kMayChangeInstallations,
                               .is_protected = true});
 static constexpr ApiMethod kUpdate = api_method<update_token>(
-    {.description = "Updates an existing access token.", .access = &kMayChange, .is_protected = true});
+    {.description = "Updates an existing access token.", .access = &kMayChangeInstallations, .is_protected = true});
 static constexpr ApiMethod kDelete = api_method<delete_token>(
     {.description = "Deletes an answer token. If the token is currently in use by any prepared answer configuration, "
                     "the deletion will fail.",
-     .access = &kMayChange,
+     .access = &kMayChangeInstallations,
      .is_protected = true});
 
 static constexpr Router kToken{.put = &kUpdate, .del = &kDelete};
