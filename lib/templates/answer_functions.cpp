@@ -56,9 +56,7 @@ JsonValue to_integer(Arguments arguments) {
   if (value.is_string())
     if (const auto whole = read_whole(text, static_cast<int>(base))) return *whole;
   const double broken = value.is_number() ? value.get<double>() : text::to_number(text).value_or(NAN);
-  if (std::isnan(broken)) return otherwise;
-  if (std::abs(broken) >= 0x1p63) throw Error("a number is too large");
-  return static_cast<std::int64_t>(broken);
+  return std::isnan(broken) ? otherwise : JsonValue(whole_part(broken));
 }
 
 JsonValue to_string(Arguments arguments) { return text_of(*arguments[0]); }

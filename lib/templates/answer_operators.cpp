@@ -78,6 +78,11 @@ JsonValue divide(Arguments arguments) {
   return number(*arguments[0]) / number(*arguments[1]);
 }
 
+double rest(double x, double y) {
+  const double left = std::fmod(x, y);
+  return left != 0 && (left < 0) != (y < 0) ? left + y : left;
+}
+
 // Both round towards minus infinity, so that -1 % 4 is 3.
 JsonValue divide_whole(Arguments arguments) {
   refuse_zero(arguments);
@@ -88,7 +93,7 @@ JsonValue divide_whole(Arguments arguments) {
         *result = x / y - (x % y != 0 && (x < 0) != (y < 0));
         return false;
       },
-      [](double x, double y) { return std::floor(x / y); });
+      [](double x, double y) { return std::round((x - rest(x, y)) / y); });
 }
 
 JsonValue remainder(Arguments arguments) {
@@ -101,7 +106,7 @@ JsonValue remainder(Arguments arguments) {
         if (*result != 0 && (*result < 0) != (y < 0)) *result += y;
         return false;
       },
-      [](double x, double y) { return x - y * std::floor(x / y); });
+      rest);
 }
 
 JsonValue power(Arguments arguments) {

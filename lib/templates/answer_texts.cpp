@@ -144,7 +144,7 @@ JsonValue format(Arguments arguments) {
     if (kind == 's')
       out += fmt::sprintf(place, text_of(value));
     else if (std::string_view("dioxX").contains(kind))
-      out += fmt::sprintf(place, value.is_number_float() ? static_cast<std::int64_t>(number(value)) : integer(value));
+      out += fmt::sprintf(place, value.is_number_float() ? whole_part(number(value)) : integer(value));
     else if (std::string_view("eEfFgG").contains(kind))
       out += fmt::sprintf(place, number(value));
     else

@@ -1,5 +1,6 @@
 #include "templates/answer_values.hpp"
 
+#include <cmath>
 #include <cstring>
 
 #include "json/writer.hpp"
@@ -38,6 +39,11 @@ std::int64_t integer(const JsonValue& value) {
 double number(const JsonValue& value) {
   if (!value.is_number()) refuse("is no number", value);
   return value.get<double>();
+}
+
+std::int64_t whole_part(double value) {
+  if (std::abs(value) >= 0x1p63) throw Error("a number is too large");
+  return static_cast<std::int64_t>(value);
 }
 
 std::vector<std::string> characters(std::string_view text) {

@@ -15,6 +15,7 @@ bool is_true(const JsonValue& value);
 std::string text_of(const JsonValue& value);
 std::int64_t integer(const JsonValue& value);
 double number(const JsonValue& value);
+std::int64_t whole_part(double value);
 
 std::vector<std::string> characters(std::string_view text);
 JsonValue elements(const JsonValue& value);  // what a loop goes through: characters, elements or names of members
