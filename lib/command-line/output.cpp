@@ -198,9 +198,9 @@ std::string result_as_text(const JsonValue& value, const Schema& schema, const T
   return lines;
 }
 
-void print_out(std::string_view text) { print_with_colours(text::for_terminal(text)); }
+void print_out(std::string_view text) { print_as_is(text::for_terminal(text)); }
 
-void print_with_colours(std::string_view text) {
+void print_as_is(std::string_view text) {
   if (std::fwrite(text.data(), 1, text.size(), stdout) != text.size() || std::fflush(stdout) != 0)
     throw SystemError(errno);
 }

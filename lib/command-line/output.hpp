@@ -42,8 +42,8 @@ void format_and_print_result(const JsonValue& value, const schema::Schema& schem
 // The table of an object, with a row for each property, or of a list of objects.
 std::string result_as_text(const JsonValue& value, const schema::Schema& schema, const TextTableOptions& options);
 
-// To standard output; throws where that is impossible. What remotes say can't do more there than be read.
+// To standard output; throws where that is impossible. Only what is printed as it is can control the terminal.
 void print_out(std::string_view text);
-void print_with_colours(std::string_view text);  // as it stands
+void print_as_is(std::string_view text);
 
 }  // namespace command_line

@@ -3,7 +3,7 @@
 #include "command-line/output.hpp"
 #include "sys/command.hpp"
 
-using command_line::print_with_colours;
+using command_line::print_as_is;
 
 namespace upgrade_check {
 
@@ -12,7 +12,7 @@ constexpr const char *kReset = "\x1b[0m", *kGreen = "\x1b[0m\x1b[32m", *kYellow 
                      *kBoldRed = "\x1b[0m\x1b[1m\x1b[31m", *kBoldWhite = "\x1b[0m\x1b[1m\x1b[37m";
 
 void Checklist::begin_section(std::string_view title) {
-  print_with_colours(fmt::format("{}= {} =\n\n", has_sections_ ? "\n" : "", title));
+  print_as_is(fmt::format("{}= {} =\n\n", has_sections_ ? "\n" : "", title));
   has_sections_ = true;
 }
 
@@ -21,7 +21,7 @@ void Checklist::add(Grade grade, std::string_view finding) {
       {kGreen, "PASS"}, {"", "INFO"}, {"", "SKIP"}, {kBoldWhite, "NOTICE"}, {kYellow, "WARN"}, {kBoldRed, "FAIL"}};
   ++counts_[grade];
   const auto& [colour, label] = kLabels[grade];
-  print_with_colours(fmt::format("{}{}: {}\n{}", colour, label, finding, kReset));
+  print_as_is(fmt::format("{}{}: {}\n{}", colour, label, finding, kReset));
 }
 
 void Checklist::print_summary() {
@@ -36,7 +36,7 @@ void Checklist::print_summary() {
     text += fmt::format("{}\nATTENTION: Please check the output for detailed information!\n",
                         failures > 0 ? kBoldRed : kYellow);
   if (failures > 0) text += "Try to solve the problems one at a time and rerun this checklist tool again.\n";
-  print_with_colours(text + kReset);
+  print_as_is(text + kReset);
 }
 
 std::string output_of(std::initializer_list<std::string> command) {
