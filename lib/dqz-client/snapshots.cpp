@@ -14,7 +14,7 @@ SnapshotStream::SnapshotStream(http::Response response) {
   if (type && type->starts_with("application/json-seq"))
     records_.emplace(std::move(response.body));
   else
-    list_ = std::move(response.body);
+    list_ = client::AnswerMemory::count(std::move(response.body), memory_);
 }
 
 Async<std::optional<SnapshotStreamRecord>> SnapshotStream::next() {

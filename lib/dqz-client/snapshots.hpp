@@ -14,9 +14,13 @@ class SnapshotStream {
   // as far as it is asked for here. After an exception there is nothing more.
   Async<std::optional<SnapshotStreamRecord>> next();
 
+  // For whoever keeps what he gets here: a server may go on without end.
+  client::AnswerMemory& memory() { return *memory_; }
+
  private:
   Async<void> read_list();
 
+  std::shared_ptr<client::AnswerMemory> memory_ = std::make_shared<client::AnswerMemory>();
   std::optional<http::JsonSeqRecords> records_;
   http::Body list_;  // of a server that doesn't send records
   std::optional<std::vector<SnapshotListItem>> listed_;

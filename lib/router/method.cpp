@@ -13,6 +13,7 @@ Async<std::string> collect_records(Records records) {
       const JsonValue error = json::parse(record->json);
       throw Error(error.is_string() ? error.get<std::string>() : record->json);
     }
+    if (json::Memory* memory = records->memory()) memory->use(record->json.size());
     out.raw(record->json);
   }
   out.end_array();

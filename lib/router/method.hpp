@@ -28,6 +28,9 @@ class RecordSource {
   };
   virtual ~RecordSource() = default;
   virtual Async<std::optional<Item>> next() = 0;  // throws what ends the stream
+
+  // Where a list of the records is counted while it is made; null where nobody can make it endless.
+  virtual json::Memory* memory() { return nullptr; }
 };
 using Records = std::unique_ptr<RecordSource>;
 

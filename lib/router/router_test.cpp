@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "text/testing.hpp"
 #include "text/utf8.hpp"
 
 using namespace schema;
@@ -114,6 +115,17 @@ TEST(Permissions, AreDecidedByExpression) {
   EXPECT_TRUE(allowed(any_of(both), "eve@pam"));
   EXPECT_TRUE(allowed(all_of({}), {}));
   EXPECT_FALSE(allowed(any_of({}), "eve@pam"));
+}
+
+struct Endless : RecordSource {
+  json::Memory own;
+  Async<std::optional<Item>> next() override { co_return Item(std::string(1 << 20, '1')); }
+  json::Memory* memory() override { return &own; }
+};
+
+TEST(Records, FillNoListWithoutEnd) {
+  EXPECT_EQ(outcome([] { async::run(collect_records(std::make_unique<Endless>())); }),
+            "what is read takes more than 256 MiB of memory");
 }
 
 }  // namespace

@@ -71,6 +71,8 @@ class Snapshots : public RecordSource {
     co_return Item(json, std::holds_alternative<JsonValue>(*record));
   }
 
+  json::Memory* memory() override { return stream_ ? &stream_->memory() : nullptr; }
+
  private:
   const ListSnapshots at_;
   std::optional<dqz::SnapshotStream> stream_;
