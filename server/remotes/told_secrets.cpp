@@ -13,8 +13,8 @@ using ByCluster = std::map<std::string, ToldSecrets>;
 constexpr config::ConfigFile<ByCluster> kFile{
     "/var/lib/quorvex-fleet-console/told-secrets.json",
     "/var/lib/quorvex-fleet-console/.told-secrets.lck",
-    {[](std::string_view, std::string_view text) {
-       return text.empty() ? ByCluster() : schema::read_json<ByCluster>(text);
+    {[](std::string_view path, std::string_view text) {
+       return text.empty() ? ByCluster() : schema::read_secret_json<ByCluster>(path, text);
      },
      [](std::string_view, const ByCluster& told) { return schema::write_json(told); }}};
 
