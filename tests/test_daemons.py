@@ -71,6 +71,34 @@ def test_a_reload_right_after_another_one_counts(console):
     console.client().get("version")
 
 
+@pytest.mark.parametrize("pause", [0.01, 0.3])
+def test_a_stop_right_after_a_reload_counts(console, pause):
+    """Even where it reaches the process that is about to go."""
+    for name in "api", "priv":
+        pid = console.pid(name)
+        os.kill(pid, signal.SIGHUP)
+        time.sleep(pause)
+        os.kill(pid, signal.SIGINT)
+        wait_for(lambda: console.ended(pid))
+    wait_for(lambda: not any(Path(f"/proc/{console.pid(name)}/exe").exists() for name in ("api", "priv")))
+    console.start()
+
+
+def test_a_reload_needs_no_room(console):
+    """Where /run is full, the old process must not go without a successor."""
+    used = os.statvfs("/run")
+    run("mount", "-o", f"remount,nr_inodes={used.f_files - used.f_ffree}", "/run")
+    try:
+        for name in "api", "priv":
+            pid = console.pid(name)
+            os.kill(pid, signal.SIGHUP)
+            wait_for(lambda: console.pid(name) != pid)
+            console.client().get("config/notes")
+            wait_for(lambda: console.ended(pid))
+    finally:
+        run("mount", "-o", f"remount,nr_inodes={used.f_files}", "/run")
+
+
 def test_a_reload_hands_over_the_listening_socket_and_nothing_else(console, simulation, client):
     for name in "east", "west":
         client.post("remotes/remote", **simulation.cluster(name).registration())

@@ -1,18 +1,28 @@
 #include "daemon/pid_file.hpp"
 
+#include <fcntl.h>
 #include <limits>
+#include <unistd.h>
 
 #include "sys/blocking.hpp"
 #include "sys/file.hpp"
 #include "sys/read.hpp"
-#include "text/error.hpp"
 #include "text/number.hpp"
+#include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
 namespace daemons {
 
 void write_pid_file(const std::string& path, pid_t process) {
-  sys::replace_file_atomically(path, fmt::format("{}\n", process), {}, false);
+  const std::string text = fmt::format("{}\n", process);
+  try {
+    sys::replace_file_atomically(path, text, {}, false);
+  } catch (const Error&) {
+    const sys::Fd old = sys::open_guarded(path, O_WRONLY | O_CLOEXEC);
+    if (!old) throw;
+    sys::write_all(old.get(), text);
+    if (ftruncate(old.get(), static_cast<off_t>(text.size())) != 0) throw SystemError();
+  }
 }
 
 pid_t read_pid_file(const std::string& path) {

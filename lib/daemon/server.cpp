@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <limits>
 #include <netinet/in.h>
+#include <optional>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
@@ -144,6 +145,8 @@ Async<void> run_service(Service service) {
   co_await async::blocking([path = service.pid_file] { write_pid_file(path, getpid()); });
   async::spawn(keep_pid_file(service.pid_file));
 
+  // An idle process would hear of no signal from a reload on, though another may follow at once.
+  std::optional<Busy> catches_signals(std::in_place);
   auto serving = std::make_shared<Serving>(std::move(service));
   async::spawn(co_await boost::asio::this_coro::executor, serve(serving, std::move(listener)));
   co_await shutdown_latch().wait();
@@ -153,7 +156,6 @@ Async<void> run_service(Service service) {
   if (is_reload_requested()) {
     logging::info("daemon reload...");
     try {
-      const Busy keeps_catching_signals;
       const pid_t next =
           co_await async::blocking([program, socket = spare.get(), pid_file = serving->service.pid_file] {
             notify_reloading();
@@ -171,6 +173,7 @@ Async<void> run_service(Service service) {
   } else {
     logging::info("daemon shutting down...");
   }
+  catches_signals.reset();
   spare.reset();  // otherwise clients would wait in the queue of a socket that nobody serves
 
   co_await serving->ended.wait();
