@@ -64,12 +64,16 @@ std::string format_list(const std::vector<TaskListEntry>& entries) {
   return lines;
 }
 
-TaskState end_state_of(const identity::Upid& upid) {
+// Whether the task has ended; its entry then tells how.
+bool settle(TaskListEntry& entry) {
+  if (entry.state) return true;
+  if (is_task_alive(entry.upid)) return false;
   try {
-    return read_task_end_state(upid);
+    entry.state = read_task_end_state(entry.upid);
   } catch (const std::exception&) {
-    return {.kind = TaskState::kUnknown, .endtime = sys::epoch_i64()};
+    entry.state = {.kind = TaskState::kUnknown, .endtime = sys::epoch_i64()};
   }
+  return true;
 }
 
 std::int64_t parse_endtime(std::string_view hexadecimal) {
@@ -119,14 +123,7 @@ void refresh_task_lists(const identity::Upid* started) {
   std::vector<TaskListEntry> finished = read_task_list_file(files.index());  // written by nobody any more
   bool merge_index = !finished.empty();
   std::vector<TaskListEntry> active;
-  for (auto& entry : read_task_list_file(files.active())) {
-    if (!entry.state && is_task_alive(entry.upid)) {
-      active.push_back(std::move(entry));
-    } else {
-      if (!entry.state) entry.state = end_state_of(entry.upid);
-      finished.push_back(std::move(entry));
-    }
-  }
+  for (auto& entry : read_task_list_file(files.active())) (settle(entry) ? finished : active).push_back(entry);
   if (started) active.push_back({*started, started->to_string(), {}});
   auto write_active = [&] {
     sys::replace_file_atomically(files.active(), format_list(active), files.list_options(), false);
@@ -160,10 +157,16 @@ TaskListIterator::TaskListIterator(bool active_only) {
       std::ranges::any_of(pending_, [](const auto& entry) { return entry.state || !is_task_alive(entry.upid); });
   if (stale || fs::is_regular_file(files.index())) {
     lock_.reset();
-    refresh_task_lists();
+    try {
+      refresh_task_lists();
+    } catch (const Error& error) {  // a full disk keeps nobody from reading
+      logging::warn("unable to update the task lists - {}", error.message());
+    }
     read();
+    std::ranges::for_each(pending_, settle);
   }
   if (active_only) {
+    std::erase_if(pending_, [](const auto& entry) { return entry.state.has_value(); });
     lock_.reset();
   } else {
     generations_ = sys::rotated_file_names(archive_set(true));

@@ -177,6 +177,13 @@ TEST_F(WorkerTaskTest, ListsSurviveDeadProcessesAndBadLines) {
   EXPECT_THAT(sys::read_file(base() / "tasks/archive"), HasSubstr(old + " 5F5E1000 disk full\n"));
   EXPECT_THAT(sys::read_file(base() / "tasks/archive"), HasSubstr(fmt::format(" {:08X} unknown\n", 1797861845)));
   EXPECT_FALSE(fs::exists(base() / "tasks/index"));
+
+  // Nor does it take a list that can be written.
+  fs::remove(base() / "tasks/archive");
+  fs::create_directory(base() / "tasks/archive");
+  std::ofstream(base() / "tasks/active") << dead.to_string() << '\n';
+  EXPECT_THAT(list(false), ElementsAre("dead unknown"));
+  EXPECT_THAT(list(true), ElementsAre());
 }
 
 TEST_F(WorkerTaskTest, RotationKeepsTheHistoryAndCleanUpRemovesOldLogs) {
