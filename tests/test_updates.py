@@ -36,7 +36,10 @@ def refresh(client) -> str:
 
 
 def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet):
-    fleet.east.faults["* GET nodes/node3/apt/versions"] = NO_ROUTE
+    version = {"Package": "vxq-manager", "Title": "", "Description": "", "Version": "9", "OldVersion": "9" * 999,
+               "Arch": "all", "Origin": "Quorvex", "Priority": "optional", "Section": "admin"}
+    fleet.east.faults = {"* GET nodes/node2/apt/versions": reply([version] * 99),
+                         "* GET nodes/node3/apt/versions": NO_ROUTE}
     fleet.west.nodes[0].refuse()
     try:
         console.run_job("remote-updates")
@@ -46,6 +49,7 @@ def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet
     nodes = found["east"]["nodes"]
     assert found["west"] == {"nodes": {}, "remote-type": "vxq", "status": "error"}
     assert "no route to host" in nodes["node3"].pop("status-message")
+    assert len(str(nodes.pop("node2"))) < 2000, "all remotes share the room for summaries"
     assert nodes.pop("node3") == {"number-of-updates": 0, "last-refresh": 0, "status": "error",
                                   "repository-status": "error"}
     for node in *nodes.values(), found["vault"]["nodes"]["localhost"]:

@@ -25,12 +25,15 @@ APTUpdateInfo convert_remote_update_info(vxq::AptUpdateInfo update) {
           .Section = std::move(update.Section)};
 }
 
+// The summaries of all remotes lie in one file, which none of them may fill. A node has the package once.
 template <class Package>
 std::vector<PackageVersion> main_package_versions(std::vector<Package> packages, std::string_view name) {
+  constexpr std::size_t kMost = 10, kLongest = 100;
   std::vector<PackageVersion> versions;
   for (Package& package : packages)
-    if (package.Package == name)
-      versions.push_back({std::move(package.Package), std::move(package.OldVersion).value_or("")});
+    if (package.Package == name && versions.size() < kMost)
+      versions.push_back(
+          {std::move(package.Package), fmt::format("{:.{}}", package.OldVersion.value_or(""), kLongest)});
   return versions;
 }
 
