@@ -63,7 +63,9 @@ Connection connect_ceph_cluster(const std::vector<CephMember>& members) {
 
 static std::string cache_key(std::string_view cluster) { return fmt::format("ceph-status-{}", cluster); }
 
+// The cache lies in memory, and clusters may be invented. Real ones have some 100 KB to say.
 void cache_ceph_status(const std::string& cluster, const JsonValue& status) {
+  if (json::to_text(status).size() > 4 << 20) throw Error("it is longer than 4 MiB");
   global_cache().set(cache_key(cluster), status, sys::epoch_i64());
 }
 
