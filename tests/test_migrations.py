@@ -134,6 +134,10 @@ def test_no_task_shows_the_secret_of_the_target(console, client, east):
     assert client.get(f"{path}/log")[2]["t"] == "by ***."
     assert secret not in (STATE / "told-secrets.json").read_text()
 
+    client.post("remotes/remote", **east.registration() | {"id": "twin"})  # the same cluster under another name
+    assert client.get(f"{path.replace('east', 'twin')}/log")[2]["t"] == "by ***."
+    client.delete("remotes/remote/twin")
+
 
 def test_a_lost_answer_starts_no_second_migration(console, east):
     east.faults["* POST */remote_migrate"] = act_then_hang

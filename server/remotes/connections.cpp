@@ -77,7 +77,7 @@ std::shared_ptr<Connection> make_connection(const Remote& remote, Configuration 
   std::vector<client::MultiClient::Node> nodes;
   for (const NodeUrl& node : remote.nodes) {
     auto client = std::make_shared<ApiClient>(kind_of(remote), address_of(node), authentication, ApiClient::kTimeLimit,
-                                              [id = remote.id] { return secrets_told_to(id); });
+                                              secrets_told_to(remote));
     connection->nodes.emplace_back(node.hostname, client);
     if (!connection->configuration.astray.contains(node.hostname)) nodes.push_back({node.hostname, std::move(client)});
   }

@@ -8,42 +8,53 @@ namespace server {
 namespace {
 
 using client::ToldSecret, client::ToldSecrets;
-using ByCluster = std::map<std::string, ToldSecrets>;
+using ByName = std::map<std::string, ToldSecrets>;  // also by address
 
-constexpr config::ConfigFile<ByCluster> kFile{
+constexpr config::ConfigFile<ByName> kFile{
     "/var/lib/quorvex-fleet-console/told-secrets.json",
     "/var/lib/quorvex-fleet-console/.told-secrets.lck",
     {[](std::string_view path, std::string_view text) {
-       return text.empty() ? ByCluster() : schema::read_secret_json<ByCluster>(path, text);
+       return text.empty() ? ByName() : schema::read_secret_json<ByName>(path, text);
      },
-     [](std::string_view, const ByCluster& told) { return schema::write_json(told); }}};
+     [](std::string_view, const ByName& told) { return schema::write_json(told); }}};
 
 // Without the file, the answers of clusters are still good.
-std::map<std::string, std::shared_ptr<const ToldSecrets>> read() {
-  std::map<std::string, std::shared_ptr<const ToldSecrets>> all;
+ByName read() {
   try {
-    for (auto& [cluster, secrets] : kFile.read().value)
-      all.emplace(cluster, std::make_shared<const ToldSecrets>(std::move(secrets)));
+    return kFile.read().value;
   } catch (const Error& error) {
     logging::error("which secrets clusters were told can't be read: {}", chain(error));
+    return {};
   }
-  return all;
+}
+
+std::vector<std::string> names_of(const zek_config::Remote& cluster) {
+  std::vector<std::string> names{cluster.id};
+  for (const auto& node : cluster.nodes) names.push_back(node.hostname);
+  return names;
 }
 
 }  // namespace
 
-void remember_told_secret(const std::string& cluster, std::string_view secret) {
+void remember_told_secret(const zek_config::Remote& cluster, std::string_view secret) {
   const auto is_same = [&](const ToldSecret& known) { return known.is(secret); };
-  const auto known = secrets_told_to(cluster);
-  if (known && std::ranges::any_of(*known, is_same)) return;
-  kFile.edit({}, [&](ByCluster& told) { told[cluster].push_back(ToldSecret::of(secret)); });
+  kFile.edit({}, [&](ByName& told) {
+    const ToldSecret entry = ToldSecret::of(secret);
+    for (const std::string& name : names_of(cluster))
+      if (ToldSecrets& known = told[name]; std::ranges::none_of(known, is_same)) known.push_back(entry);
+  });
 }
 
-std::shared_ptr<const ToldSecrets> secrets_told_to(const std::string& cluster) {
-  static config::CachedFile<std::map<std::string, std::shared_ptr<const ToldSecrets>>> cache;
-  const auto all = cache.get(kFile.path, read);
-  const auto found = all->find(cluster);
-  return found == all->end() ? nullptr : found->second;
+client::ApiClient::Told secrets_told_to(const zek_config::Remote& cluster) {
+  return [names = names_of(cluster)]() -> std::shared_ptr<const ToldSecrets> {
+    static config::CachedFile<ByName> cache;
+    const auto all = cache.get(kFile.path, read);
+    ToldSecrets told;
+    for (const std::string& name : names)
+      if (const auto found = all->find(name); found != all->end())
+        std::ranges::copy(found->second, std::back_inserter(told));
+    return told.empty() ? nullptr : std::make_shared<const ToldSecrets>(std::move(told));
+  };
 }
 
 }  // namespace server

@@ -1,13 +1,15 @@
-// Which secrets of other clusters a cluster was told. They are never forgotten: it may repeat them years later.
+// Which secrets of other clusters a cluster was told. They are never forgotten: it may repeat them years later, and
+// under another name. So it is also known by its addresses.
 #pragma once
-#include "client/discreet.hpp"
+#include "client/api_client.hpp"
+#include "zek-config/remotes.hpp"
 
 namespace server {
 
 // To be called before the cluster is told. This blocks.
-void remember_told_secret(const std::string& cluster, std::string_view secret);
+void remember_told_secret(const zek_config::Remote& cluster, std::string_view secret);
 
-// Null for a cluster that was never told anything.
-std::shared_ptr<const client::ToldSecrets> secrets_told_to(const std::string& cluster);
+// For the clients of this cluster, which hide it in all that they are answered.
+client::ApiClient::Told secrets_told_to(const zek_config::Remote& cluster);
 
 }  // namespace server
