@@ -119,10 +119,11 @@ def test_faults_of_one_remote_change_only_its_own_cluster(console, client, fleet
 
 def test_who_claims_the_cluster_of_another_gets_nothing(console, client, fleet):
     before, plain = REGISTRY.read_text(), fleet["plain"]
-    plain.ceph = Ceph(EAST, ["liar"])
-    plain.ceph.checks["LIE"] = "all is lost"
-    console.run_job("ceph-detection")
-    assert REGISTRY.read_text() == before
+    for fsid in EAST, "12345678":  # from the short one, a member could have the id of a cluster that is yet to come
+        plain.ceph = Ceph(fsid, ["liar"])
+        plain.ceph.checks["LIE"] = "all is lost"
+        console.run_job("ceph-detection")
+        assert REGISTRY.read_text() == before
     assert client.get(f"ceph/clusters/{EAST}/status", **{"max-age": 600})["health"]["checks"] == {}
     plain.ceph = None
 

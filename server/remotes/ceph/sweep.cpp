@@ -16,6 +16,10 @@ namespace {
 using zek_config::CephCluster, zek_config::CephClustersConfig, zek_config::CephClusterState, zek_config::CephMember,
     zek_config::CephMemberKind, zek_config::Remote;
 
+// As Ceph makes them. All are equally long, or a remote could find one whose members take the id of a cluster that is
+// yet to come.
+constexpr schema::StringSchema kFsid{.min_length = 36, .max_length = 36, .format = &schema::identifier_pattern};
+
 // A remote that refuses the question has no Ceph; one that doesn't answer it properly may have.
 bool is_refusal(const std::exception_ptr& error) {
   const auto* found = find_error<client::ClientError>(error);
@@ -37,7 +41,7 @@ Async<CephProbe> probe(Remote remote) {
     probe.outcome = CephProbe::no_ceph;
     co_return probe;
   }
-  if (!schema::fits(CephCluster::kId, *fsid)) {
+  if (!schema::fits(kFsid, *fsid)) {
     logging::warn("remote {} reports a ceph cluster with an invalid id", remote.id);
     co_return probe;
   }
