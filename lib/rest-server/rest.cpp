@@ -40,8 +40,12 @@ struct LogEntry {
   http::SocketAddress client;
 };
 
-// Parameters may stand in the query, passwords and tickets among them. Which of them are secret is for the method to
-// say; a "password" is in any case.
+// Secret wherever they stand. A provider's code comes with the page, and logs in whoever is the first to bring it; what
+// is stored in files as text has no type that tells.
+constexpr std::array<std::string_view, 4> kSecretNames{"password", "code", "token", "client-key"};
+
+// Parameters may stand in the query, passwords and tickets among them. Which others are secret is for the method to
+// say.
 std::string shown_target(const ApiConfig& config, const http::Request& request) {
   const std::string_view target = std::string_view(request.target).substr(0, 3072);
   const std::size_t query = target.find('?');
@@ -51,7 +55,8 @@ std::string shown_target(const ApiConfig& config, const http::Request& request) 
   char separator = '?';
   for (std::string_view parameter : text::split(target.substr(query + 1), '&')) {
     const std::string name = text::percent_decode(parameter.substr(0, parameter.find('=')));
-    const bool is_secret = name == "password" || (method && schema::holds_secret(*method->record, name));
+    const bool is_secret = std::ranges::find(kSecretNames, name) != kSecretNames.end() ||
+                           (method && schema::holds_secret(*method->record, name));
     shown += std::exchange(separator, '&');
     shown += is_secret ? name + "=***" : parameter;
   }

@@ -189,14 +189,14 @@ TEST_F(Rest, WritesTheAccessLog) {
   ask({.method = "PUT", .target = "/api2/json//guests/101?note=fail&ticke%74=secret&password=secret"});
   ask("DELETE", "/api2/json/guests/101");  // logged by the other daemon
   config_->trust_forwarded = true;
-  ask({.target = "/x?a=1&passwor%64=secret", .headers = {{"Forwarded", "for=\"[2001:db8::1]:4711\";"}}});
+  ask({.target = "/x?a=1&passwor%64=secret&code=secret", .headers = {{"Forwarded", "for=\"[2001:db8::1]:4711\";"}}});
   EXPECT_THAT(
       access_,
       ElementsAre(
           MatchesRegex("192.0.2.7 - eve@pam \\[../../....:..:..:.. [+-]....\\] \"GET /api2/json\" 200 30 u{128}"),
           MatchesRegex("192.0.2.7 - - .* \"PUT /api2/json/guests/101\" 200 31 -"),
           MatchesRegex("192.0.2.7 - - .* \"PUT .*/101\\?note=fail&ticket=\\*\\*\\*&password=\\*\\*\\*\" 400 88 -"),
-          MatchesRegex("2001:db8::1 - - .* \"GET /x\\?a=1&password=\\*\\*\\*\" 404 17 -")));
+          MatchesRegex("2001:db8::1 - - .* \"GET /x\\?a=1&password=\\*\\*\\*&code=\\*\\*\\*\" 404 17 -")));
 }
 
 TEST_F(Rest, StreamsRecordsToThoseWhoTakeThem) {
