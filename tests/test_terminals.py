@@ -157,6 +157,15 @@ def test_a_terminal_goes_to_nobody_else_who_listens(console, paths):
                 await Terminal(connection).read_until("ready:")
             with pytest.raises(BlockingIOError):
                 thief.accept()
+        started = console.client().post(f"{LOCAL}/termproxy")
+        console.client().delete(f"{LOCAL}/tasks/{quote(started['upid'], safe='')}")
+        wait_for(lambda: not running(console))
+        with socket.create_server(("127.0.0.1", started["port"])) as thief:
+            os.fchown(thief.fileno(), 65534, 65534)  # as if that user had opened it
+            async with websocket(LOCAL, started["port"], started["ticket"]) as connection:
+                await connection.send(f"{started['user']}:{started['ticket']}\n")
+                await asyncio.wait_for(connection.wait_closed(), 10)
+            assert thief.accept()[0].recv(1) == b""
     asyncio.run(use())
 
 

@@ -18,6 +18,8 @@
 #include "server/host/daemons.hpp"
 #include "server/host/terminals.hpp"
 #include "sys/command.hpp"
+#include "sys/read.hpp"
+#include "text/fields.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -137,9 +139,28 @@ NodeShellTicket start_terminal(StartTerminal parameters, RpcEnvironment env) {
   return {std::string(user.name()), std::move(ticket), port, std::move(upid)};
 }
 
-// By its address: "localhost" may lead to another one, where anybody can listen and take the ticket.
+// Whether it is root who listens at this port of the loopback address.
+bool is_roots(std::uint16_t port) {
+  const std::string address = fmt::format("{:08X}:{:04X}", htonl(INADDR_LOOPBACK), port);
+  const std::string table = sys::read_file("/proc/net/tcp");
+  for (const std::string_view line : text::split(table, '\n')) {
+    text::Fields fields(line);
+    fields.skip(1);  // its number
+    if (fields.next() != address) continue;
+    fields.skip(1);                       // the peer
+    if (fields.next() != "0A") continue;  // it doesn't listen
+    fields.skip(3);                       // queues, timers and retries
+    return fields.next() == "0";
+  }
+  return false;
+}
+
+// By its address: "localhost" may lead to another one, where anybody can listen and take the ticket. So he can at this
+// one, once the terminal has ended.
 Async<void> relay_to(std::uint16_t port, std::shared_ptr<http::Stream> browser) {
-  co_await http::relay(std::move(browser), co_await http::open_stream("127.0.0.1", port));
+  auto terminal = co_await http::open_stream("127.0.0.1", port);
+  if (!co_await async::blocking([=] { return is_roots(port); })) throw Error("the terminal has ended");
+  co_await http::relay(std::move(browser), std::move(terminal));
 }
 
 Async<http::Response> open_terminal(http::Request request, OpenTerminal parameters, RpcEnvironment env) {
