@@ -1,5 +1,8 @@
 """Users, API tokens, roles and the access control list: who may do what, and how that changes."""
 
+import json
+import time
+
 import pytest
 
 from tests.console import CONFIG, login_headers
@@ -102,8 +105,12 @@ def test_the_next_one_of_a_name_is_somebody_else(console, root):
     root.close()
     assert status("GET", "version") == status("PUT", "access/users/heir@zek", {"password": "secret-old"}) == 401
     login = {"username": "heir@zek", "password": "secret-heir"}
-    cookie = console.client(None).request("POST", "access/ticket", login).headers["Set-Cookie"].split(";")[0]
-    assert console.client(None).request("GET", "version", headers={"Cookie": cookie}).status == 200
+    deletions = CONFIG / "access/deleted-users.json"
+    for time_of_deletion in None, time.time() + 86400:  # by a clock that was set back since
+        if time_of_deletion:
+            deletions.write_text(json.dumps({"heir@zek": int(time_of_deletion)}))
+        cookie = console.client(None).request("POST", "access/ticket", login).headers["Set-Cookie"].split(";")[0]
+        assert console.client(None).request("GET", "version", headers={"Cookie": cookie}).status == 200
 
 
 def test_accounts_outlive_their_realm_until_somebody_deletes_them(console, root):

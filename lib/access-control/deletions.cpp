@@ -11,6 +11,7 @@ namespace {
 using Deletions = std::map<std::string, std::int64_t>;  // by user, in seconds since 1970
 
 constexpr std::int64_t kTicketAge = 7200;  // seconds after which none is accepted, whoever it is of
+constexpr std::int64_t kAhead = 300;       // how much a ticket's time may be ahead of the clock
 
 // Damage here locks out nobody.
 Deletions parse(std::string_view path, std::string_view text) {
@@ -33,7 +34,9 @@ std::optional<std::int64_t> last_deletion(const identity::Userid& user) {
   static config::CachedFile<Deletions> cache;
   const auto deletions = cache.get(kFile.path, [] { return kFile.read().value; });
   const auto found = deletions->find(user.to_string());
-  return found == deletions->end() ? std::nullopt : std::optional(found->second);
+  // With one from the future nobody could log in; it tells only that the clock was set back.
+  if (found == deletions->end() || found->second > sys::epoch_i64() + kAhead) return std::nullopt;
+  return found->second;
 }
 
 }  // namespace
