@@ -67,7 +67,8 @@ bool explain(std::string_view path) {
     if (!method) continue;
     fmt::print("{} /{}\n  {}\n  Right: {}. {}\n  Runs in {}.\n", verb, fmt::join(components, "/"), method->description,
                access_control::to_text(*method->access), method->access_description, daemon_of(*method));
-    fmt::print("  Parameters, where \"?\" marks those that may be left out:\n");
+    if (!iter_properties(*method->parameters).empty())
+      fmt::print("  Parameters, where \"?\" marks those that may be left out:\n");
     print_properties(*method->parameters, 4);
     print_value("  Result", *method->returns, 0);
     fmt::print("\n");

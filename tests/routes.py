@@ -5,6 +5,7 @@ With a path it describes the methods there: ./dev routes access/users
 
 import json
 import re
+import signal
 import subprocess
 import sys
 from collections import defaultdict
@@ -37,6 +38,7 @@ def nearest(url: str, candidates: list[str]) -> str:
 
 
 def main() -> None:
+    signal.signal(signal.SIGPIPE, signal.SIG_DFL)  # for "./dev routes | head"
     if len(sys.argv) > 1:
         sys.exit(subprocess.run([BUILD / "bin/list-routes", *sys.argv[1:2]]).returncode)
     known = places()

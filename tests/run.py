@@ -4,6 +4,8 @@ Everything stays in build/run; removing that directory starts afresh.
 """
 
 import signal
+import socket
+import sys
 
 from tests.client import Client
 from tests.console import (BUILD, CACHE, CONFIG, LOGS, STATE, Console, enter_private_files, login_headers,
@@ -32,6 +34,9 @@ def add_remotes(client: Client, remotes: list[Remote]) -> None:
 
 
 def main() -> None:
+    with socket.socket() as probe:
+        if probe.connect_ex(("localhost", 8443)) == 0:
+            sys.exit("Port 8443 is in use: does a console run here already?")
     enter_private_files()
     keep_files()
     with Simulation() as simulation:
@@ -49,7 +54,9 @@ Whoever changes something needs a second header. This adds a user:
 curl -k {cookie} {csrf_token} https://localhost:8443/api2/json/access/users -d userid=ann@zek
 
 This opens a shell beside the daemons, where zek-admin manages the same fleet:
-nsenter --all --target "$(pgrep -nx zek-privd)"
+nsenter --all --target "$(pgrep -nf 'python3 -m tests.run')"
+
+Ctrl-C ends the console. What it keeps is in build/run; without that directory it starts afresh.
 """, flush=True)
         signal.signal(signal.SIGTERM, signal.default_int_handler)
         try:

@@ -1,4 +1,4 @@
-#include "server/api/ping.hpp"
+#include "server/api/root.hpp"
 
 using namespace router;
 using namespace schema;

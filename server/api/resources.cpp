@@ -1,7 +1,6 @@
 // What exists on all remotes, and how it is doing.
-#include "server/api/resources.hpp"
-
 #include "http/records.hpp"
+#include "server/api/root.hpp"
 #include "server/metric_collection/top_entities.hpp"
 #include "server/remotes/location_cache.hpp"
 #include "server/remotes/questions.hpp"

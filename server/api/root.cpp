@@ -6,9 +6,7 @@
 #include "server/api/config/config.hpp"
 #include "server/api/dqz/dqz.hpp"
 #include "server/api/nodes/nodes.hpp"
-#include "server/api/ping.hpp"
 #include "server/api/remotes/remotes.hpp"
-#include "server/api/resources.hpp"
 #include "server/api/sdn/sdn.hpp"
 #include "server/api/vxq/vxq.hpp"
 

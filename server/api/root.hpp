@@ -4,6 +4,10 @@
 
 namespace api {
 
+// What GET /version answers.
+inline constexpr const char *kVersionNumber = "1.1", *kRelease = "1";
+
 extern const router::Router root;
+extern const router::Router ping, resources, version;  // right below it
 
 }  // namespace api

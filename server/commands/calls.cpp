@@ -21,7 +21,7 @@ const ApiMethod& api_method_at(std::string_view verb_and_path) {
   PathParameters names;
   const auto* method = lookup_method(directory<kDirectories>, text::split(verb_and_path.substr(blank + 1), '/'),
                                      verb_and_path.substr(0, blank), names);
-  if (!method) throw Error("no such API method: {}", verb_and_path);
+  if (!method) throw Error("no API method {} in the directories of server/commands/calls.cpp", verb_and_path);
   return *method;
 }
 

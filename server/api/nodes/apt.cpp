@@ -9,7 +9,7 @@
 #include "schema/update.hpp"
 #include "server/api/changelog.hpp"
 #include "server/api/nodes/host.hpp"
-#include "server/api/ping.hpp"
+#include "server/api/root.hpp"
 #include "zek-config/node_config.hpp"
 
 using namespace router;

@@ -1,8 +1,0 @@
-#pragma once
-#include "router/router.hpp"
-
-namespace api {
-
-extern const router::Router resources;
-
-}  // namespace api
