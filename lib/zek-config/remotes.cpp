@@ -38,7 +38,8 @@ bool is_same_remote(const Remote& one, const Remote& other) {
 }
 
 bool is_still_configured(const Remote& remote) {
-  const Remote* latest = cached_remotes_config()->find(remote.id);
+  const auto configured = cached_remotes_config();
+  const Remote* latest = configured->find(remote.id);
   return latest && is_same_remote(remote, *latest);
 }
 
