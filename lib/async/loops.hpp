@@ -4,7 +4,6 @@
 #include <deque>
 #include <functional>
 #include <mutex>
-#include <thread>
 #include <vector>
 
 #include "async/async.hpp"
@@ -14,7 +13,7 @@ namespace async {
 
 enum class Next { kOldest, kNewest };  // of the jobs that wait for a thread
 
-// Threads that run jobs, started as they are needed up to a limit.
+// Threads that run jobs, started as they are needed up to a limit. Those that nobody has needed for a while end.
 class ThreadPool {
  public:
   ThreadPool(sys::Duty duty, std::size_t most_threads, Next next = Next::kOldest)
@@ -24,16 +23,20 @@ class ThreadPool {
   void finish();  // runs what was posted, then ends the threads
 
  private:
+  struct Idle;
+
   void work();
+  bool has_job(std::unique_lock<std::mutex>& lock);  // waits for one; false if the thread is to end
+  void wake_newest();
 
   const sys::Duty duty_;
   const std::size_t most_threads_;
   const Next next_;
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable ended_;  // a thread
   std::deque<std::move_only_function<void()>> jobs_;
-  std::vector<std::thread> threads_;
-  std::size_t idle_ = 0;
+  std::vector<Idle*> idle_;
+  std::size_t threads_ = 0;
   bool finishing_ = false;
 };
 

@@ -1,26 +1,54 @@
 #include <algorithm>
 #include <array>
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "async/loops.hpp"
 
 namespace async {
 
+constexpr auto kIdleTime = std::chrono::seconds(30);
+
+// A thread without a job.
+struct ThreadPool::Idle {
+  std::condition_variable changed;
+  bool is_woken = false;
+};
+
 void ThreadPool::post(std::move_only_function<void()> job) {
   std::lock_guard lock(mutex_);
   jobs_.push_back(std::move(job));
-  if (jobs_.size() > idle_ && threads_.size() < most_threads_) threads_.emplace_back([this] { work(); });
-  changed_.notify_one();
+  if (!idle_.empty()) {
+    wake_newest();
+  } else if (threads_ < most_threads_) {
+    std::thread([this] { work(); }).detach();
+    ++threads_;
+  }
+}
+
+// The same few do all work as long as they can, and the others end.
+void ThreadPool::wake_newest() {
+  idle_.back()->is_woken = true;
+  idle_.back()->changed.notify_one();
+  idle_.pop_back();
+}
+
+bool ThreadPool::has_job(std::unique_lock<std::mutex>& lock) {
+  while (jobs_.empty() && !finishing_) {
+    Idle self;
+    idle_.push_back(&self);
+    if (self.changed.wait_for(lock, kIdleTime, [&] { return self.is_woken; })) continue;
+    std::erase(idle_, &self);
+    return false;
+  }
+  return !jobs_.empty();
 }
 
 void ThreadPool::work() {
   sys::detail::duty = duty_;
   std::unique_lock lock(mutex_);
-  while (true) {
-    ++idle_;
-    changed_.wait(lock, [this] { return !jobs_.empty() || finishing_; });
-    --idle_;
-    if (jobs_.empty()) return;
+  while (has_job(lock)) {
     {
       const bool newest = next_ == Next::kNewest;
       auto job = std::move(newest ? jobs_.back() : jobs_.front());
@@ -30,18 +58,15 @@ void ThreadPool::work() {
     }
     lock.lock();
   }
+  --threads_;
+  std::notify_all_at_thread_exit(ended_, std::move(lock));
 }
 
 void ThreadPool::finish() {
   std::unique_lock lock(mutex_);
   finishing_ = true;
-  changed_.notify_all();
-  while (!threads_.empty()) {
-    auto threads = std::exchange(threads_, {});
-    lock.unlock();
-    for (auto& thread : threads) thread.join();
-    lock.lock();
-  }
+  while (!idle_.empty()) wake_newest();
+  ended_.wait(lock, [this] { return threads_ == 0; });
   finishing_ = false;
 }
 
@@ -53,7 +78,7 @@ static std::array<ThreadPool, 5>& pools() {
   static auto& all = *new std::array<ThreadPool, 5>{
       ThreadPool(Duty::kFiles, 256), ThreadPool(Duty::kFiles, processors),
       ThreadPool(Duty::kPasswords, std::clamp<std::size_t>(processors / 2, 1, 8), Next::kNewest),
-      ThreadPool(Duty::kServers, 64), ThreadPool(Duty::kFiles, 256)};
+      ThreadPool(Duty::kServers, 8 * std::max<std::size_t>(processors, 8)), ThreadPool(Duty::kFiles, 256)};
   return all;
 }
 
