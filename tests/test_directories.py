@@ -4,6 +4,7 @@ import contextlib
 import json
 import socket
 import threading
+import time
 from concurrent.futures import ThreadPoolExecutor
 
 import pytest
@@ -180,3 +181,20 @@ def test_a_directory_without_end(root):
         wait_for(search.running)
         root.delete(task_path(task))
         search.result(10)  # it ends with its task
+
+
+def test_a_silent_directory_holds_up_its_own_users_only(console, root, directory):
+    with ThreadPoolExecutor(80) as pool, socket.create_server(("127.0.0.5", 389), backlog=100) as listener:
+        pool.submit(search_without_end, listener, 0, 0)
+        assert make_realm(root, "silent", **SERVER | {"server1": "127.0.0.5"})["success"]
+        assert make_realm(root, "lively", **SERVER)["success"]
+        for realm in "silent", "lively":
+            root.post("access/users", userid=f"user7@{realm}")
+        for _ in range(80):
+            pool.submit(log_in, console, "user7@silent", "secret-user7")
+        waiting = [listener.accept()[0] for _ in range(8)]
+        start = time.monotonic()
+        assert log_in(console, "user7@lively", "secret-user7").status == 200
+        assert time.monotonic() - start < 10
+        for connection in waiting:
+            connection.close()

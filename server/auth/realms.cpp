@@ -37,7 +37,7 @@ class DirectoryAuthenticator : public ForeignAuthenticator {
   DirectoryAuthenticator(std::string_view kind, std::string realm, directory::LdapConnectionSettings settings)
       : ForeignAuthenticator(kind), realm_(std::move(realm)), settings_(std::move(settings)) {}
 
-  bool asks_server() const override { return true; }
+  std::string directory() const override { return realm_; }
   void authenticate_user(const std::string& user, const Secret& password, const ClientIp&) override {
     settings_.bind_password = get_bind_password(realm_);
     directory::authenticate_user(settings_, user, password);
