@@ -1,5 +1,7 @@
 #include "http/http2.hpp"
 
+#include <atomic>
+
 #include "http/http1.hpp"
 #include "text/number.hpp"
 
@@ -8,12 +10,21 @@ namespace http2 {
 
 using namespace std::chrono_literals;
 
-constexpr auto kBodyPause = 30s;  // for the next piece of a request's body to arrive
-constexpr auto kRestTime = 5s;    // for the rest of a body after the answer
-constexpr auto kStall = 60s;      // for the client to take something of an answer
-constexpr auto kLastStall = 5s;   // the same at a shutdown
+constexpr auto kBodyPause = 30s;      // for the next piece of a request's body to arrive
+constexpr auto kRestTime = 5s;        // for the rest of a body after the answer
+constexpr auto kStall = 60s;          // for the client to take something of an answer
+constexpr auto kLastStall = 5s;       // the same at a shutdown
+constexpr auto kCrowdStall = 1s;      // the same in a crowd
+constexpr std::size_t kCrowd = 1000;  // answers that wait for their clients, each with some 200 KiB of memory
 
 namespace {
+
+// An answer whose client has yet to take a piece of it.
+struct Waiting {
+  Waiting() { ++all; }
+  ~Waiting() { --all; }
+  static inline std::atomic<std::size_t> all = 0;
+};
 
 class RequestBody : public Source {
  public:
@@ -165,12 +176,14 @@ Async<void> Connection::respond(Shared exchange) {
 // Waits until the piece has left; false if the client takes none of it. Where it grants this answer a window, others on
 // the connection may come first.
 Async<bool> Connection::takes_piece(Exchange& exchange) {
+  const Waiting waiting;
   std::uint64_t before = 0;
   for (auto since = Clock::now(); !exchange.closed && exchange.sent < exchange.piece.size();) {
     const bool has_window = nghttp2_session_get_stream_remote_window_size(session_, exchange.id) > 0;
     const std::uint64_t taken = has_window ? taken_ : exchange.sent;
     if (std::exchange(before, taken) != taken) since = Clock::now();
-    if (Clock::now() - since >= (shutdown_.is_set() ? kLastStall : kStall)) co_return false;
+    const auto patience = Waiting::all > kCrowd ? kCrowdStall : shutdown_.is_set() ? kLastStall : kStall;
+    if (Clock::now() - since >= patience) co_return false;
     co_await exchange.departure.wait(Clock::now() + 1s);
   }
   co_return true;

@@ -1,6 +1,7 @@
 #include "http/server.hpp"
 
 #include <arpa/inet.h>
+#include <deque>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <netinet/in.h>
@@ -242,6 +243,11 @@ TEST_F(ServerTest, HandsTheConnectionOver) {
 }
 
 const std::string kHttp2Start = "PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + std::string("\0\0\0\4\0\0\0\0\0", 9);
+const std::string kNoWindow("\0\0\6\4\0\0\0\0\0\0\4\0\0\0\0", 15);
+const std::string kFirstCancelled("\0\0\4\3\0\0\0\0\1\0\0\0\x8", 13);
+std::string get_root(int stream) {
+  return std::string("\0\0\6\1\5\0\0\0", 8) + static_cast<char>(stream) + "\x82\x86\x84\1\1h";
+}
 
 TEST_F(ServerTest, OnlyReadingEndsWithItsClient) {
   start();
@@ -260,13 +266,23 @@ TEST_F(ServerTest, OnlyReadingEndsWithItsClient) {
   EXPECT_EQ(given_up, 2);
 }
 
+TEST_F(ServerTest, ACrowdOfAnswersThatNobodyTakesGivesWay) {
+  start();
+  std::deque<Client> crowd;
+  for (int i = 0; i < 11; ++i) {
+    crowd.emplace_back(port_).send(kHttp2Start + kNoWindow);
+    for (int stream = 1; stream < 200; stream += 2) crowd.back().send(get_root(stream));
+  }
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_THAT(crowd.front().read_to(kFirstCancelled), EndsWith(kFirstCancelled));
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 30s);
+}
+
 TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   start();
   Client idle(port_), busy(port_), silent(port_), fresh(port_), http2(port_), stubborn(port_), paused(port_);
   for (Client* client : {&http2, &stubborn, &paused}) client->send(kHttp2Start);
-  const auto get_root = [](char stream) { return std::string("\0\0\6\1\5\0\0\0", 8) + stream + "\x82\x86\x84\1\1h"; };
-  const std::string no_window("\0\0\6\4\0\0\0\0\0\0\4\0\0\0\0", 15);
-  paused.send(no_window + get_root(1));
+  paused.send(kNoWindow + get_root(1));
   idle.send("GET /1 HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/1");
   busy.send("GET /slow HTTP/1.1\r\nHost: h\r\n\r\n");
   std::this_thread::sleep_for(100ms);
@@ -284,8 +300,7 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   EXPECT_THAT(http2.read_all(), HasSubstr(go_away));
 
   // Who takes nothing of his answer has five seconds for it.
-  const std::string cancelled("\0\0\4\3\0\0\0\0\1\0\0\0\x8", 13);
-  EXPECT_THAT(paused.read_to(cancelled), EndsWith(cancelled));
+  EXPECT_THAT(paused.read_to(kFirstCancelled), EndsWith(kFirstCancelled));
 
   // And so has who goes on sending over HTTP/2.
   stubborn.send(get_root(3));
