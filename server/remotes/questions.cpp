@@ -14,11 +14,11 @@ static Async<void> wait_until(const async::Latch& ended, Clock::time_point end) 
   if (!ended.is_set() && Clock::now() < end) co_await async::race(ended.wait(), async::sleep(end - Clock::now()));
 }
 
-// A refusal is an answer, unless a cluster says with it that one of its nodes doesn't answer.
+// A refusal is an answer, unless a cluster says with it that one of its nodes doesn't answer. What can't be read is
+// none.
 static bool is_refusal(const std::exception_ptr& error) {
   const auto* failure = find_error<client::ClientError>(error);
-  return failure && failure->api_status < 590 &&
-         (failure->kind == client::ClientError::Api || failure->kind == client::ClientError::BadApi);
+  return failure && failure->api_status < 590 && failure->kind == client::ClientError::Api;
 }
 
 Async<void> Questions::wait(Question& question, async::Semaphore::Permit place) {
