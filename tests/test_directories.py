@@ -155,11 +155,12 @@ def element(tag: int, *content: bytes) -> bytes:
     return bytes([tag, 0x84]) + sum(map(len, content)).to_bytes(4, "big") + b"".join(content)
 
 
-def search_without_end(listener: socket.socket, size: int, pause: float) -> None:
+def search_without_end(listener: socket.socket, size: int, pause: float, asked=threading.Event()) -> None:
     """Answers until the client hangs up; a look at the base alone is granted at once."""
     client, _ = listener.accept()
     with client, contextlib.suppress(OSError):
         request = client.recv(65536)
+        asked.set()
         number = request[request.index(b"\x02\x01"):][:3]
         person = element(0x30, element(4, b"uid"), element(0x31, element(4, b"x" * size)))
         while BASE.encode() + b"\x0a\x01\x00" not in request:
