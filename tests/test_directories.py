@@ -177,9 +177,10 @@ def test_a_directory_without_end(root):
         server.submit(search_without_end, listener, 1_000_000, 0)
         assert synchronise(root, "endless")[0] == "the directory server sent too many entries"
 
-        search = server.submit(search_without_end, listener, 1, 0.01)
+        asked = threading.Event()
+        search = server.submit(search_without_end, listener, 1, 0.01, asked)
         task = root.post("access/domains/endless/sync")
-        wait_for(search.running)
+        assert asked.wait(20)
         root.delete(task_path(task))
         search.result(10)  # it ends with its task
 
