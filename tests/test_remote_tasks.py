@@ -1,11 +1,13 @@
 """The tasks of all remotes in one list: followed, fetched, and remembered when the remotes are gone."""
 
+import re
 import shutil
 import time
+from pathlib import Path
 
 import pytest
 
-from tests.console import CACHE, CONFIG, wait_for
+from tests.console import CACHE, CONFIG, SANITIZED, wait_for
 from tests.simulated import reply
 from tests.simulated.remote import Task
 
@@ -116,7 +118,7 @@ def test_broken_remotes_take_nothing_from_the_others(console, east, vault):
     good.end("e" * 10_000)
     bad.end()
     east.faults = {"* GET nodes/node2/tasks": reply([{"upid": 7, "starttime": "soon"}])}
-    assert refresh(client) == "WARNINGS: 1"
+    assert refresh(client) == refresh(client) == "WARNINGS: 1"
     assert listed(client).keys() - before.keys() == {f"dqz:vault!{good.upid}"}
     assert listed(client)[f"dqz:vault!{good.upid}"] == "e" * 500
     east.faults = {}
@@ -140,3 +142,18 @@ def test_everybody_sees_the_tasks_of_his_remotes(console, east, vault):
         answer = eve.request("POST", "remotes/tasks/refresh", body).json
         assert (answer["status"], answer["message"]) == expected
     assert client.request("POST", "remotes/tasks/refresh", {"remotes": ["north"]}).json["status"] == 404
+
+
+@pytest.mark.skipif(SANITIZED, reason="the sanitizers keep memory")
+def test_a_cluster_that_invents_nodes_and_tasks_fills_no_memory(console, simulation):
+    liar = simulation.cluster("liar")
+    console.client().post("remotes/remote", **liar.registration())
+    tasks = [{"upid": f"UPID:n:{number:08X}:00001000:5F5E1000:qmstart:{'1' * 400}:root@pam:", "node": "n", "pid": 1,
+              "pstart": 1, "starttime": int(time.time()), "type": "qmstart", "id": "1", "user": "root@pam",
+              "endtime": int(time.time()), "status": "x" * 500} for number in range(5000)]
+    liar.faults = {"* GET nodes": reply([{"node": f"n{number}", "status": "online"} for number in range(300)]),
+                   "* GET */tasks*": reply(tasks)}
+    refresh(console.client())
+    most = re.search(r"VmHWM:\s*(\d+) kB", Path(f"/proc/{console.pid('api')}/status").read_text())
+    assert int(most[1]) < 700_000
+    console.client().delete("remotes/remote/liar")

@@ -19,6 +19,7 @@ using zek_config::Remote, zek_config::Remotes;
 
 constexpr std::uint64_t kMostTasks = 5000;       // of one node at a time
 constexpr std::size_t kLongestText = 500;        // of what they say of a task: all of it is kept for a week
+constexpr std::size_t kMostBytes = 64 << 20;     // of all tasks of a remote at a time; its other nodes come next time
 constexpr std::int64_t kFirstFetch = 7 * 86400;  // how far back a new node is asked
 constexpr auto kFullRound = 10min;               // between two passes that ask all remotes
 constexpr auto kPatience = 10s;                  // of a pass with its remotes; those that are silent go on behind it
@@ -39,11 +40,12 @@ Async<bool> has_ended(Remote remote, RemoteUpid task) {
   co_return status.exitstatus.has_value();
 }
 
-// Remotes and nodes whose failure the log has told. It tells the next one once their tasks could be listed again.
+// Remotes and nodes whose failure the log has told. It tells the next one once their tasks could be listed again, but
+// whoever has asked for the tasks himself is told each time.
 SharedNames failing;
 
 logging::Level level_of_failure(const std::string& name) {
-  return failing.insert(name) ? logging::Level::kError : logging::Level::kDebug;
+  return failing.insert(name) || logging::current_task_log ? logging::Level::kError : logging::Level::kDebug;
 }
 
 Async<TrackedTaskOutcome> poll_tracked_task(Remote remote, RemoteUpid task, async::Semaphore polls) {
@@ -62,13 +64,18 @@ Async<TrackedTaskOutcome> poll_tracked_task(Remote remote, RemoteUpid task, asyn
 // What the nodes list.
 
 // Running tasks too: they tell how early the next fetch must start to see their end.
-Async<std::vector<TaskCacheItem>> fetch_node_tasks(Remote remote, std::string node, std::int64_t since) {
+// `room` is what the nodes of the remote share.
+Async<std::vector<TaskCacheItem>> fetch_node_tasks(Remote remote, std::string node, std::int64_t since,
+                                                   std::shared_ptr<std::size_t> room) {
   const auto requester = connect_to_remote(remote);
   std::vector<TaskCacheItem> tasks;
   const auto add = [&](auto& task) {
     if (tasks.size() == kMostTasks || task.upid.size() > kLongestText) return;
     if (task.status && task.status->size() > kLongestText)
       task.status = fmt::format("{:.{}}", *task.status, kLongestText);
+    const std::size_t size = sizeof(TaskCacheItem) + task.upid.size() + (task.status ? task.status->size() : 0);
+    if (size > *room) throw Error("its remote lists too many tasks at once");
+    *room -= size;
     tasks.push_back(
         {{remote.id, std::move(task.upid), remote.type}, task.starttime, std::move(task.status), task.endtime});
   };
@@ -94,11 +101,12 @@ Async<void> add_to_cache(FetchedTasks fetched, std::set<RemoteUpid> settled) {
 Async<void> fetch_remote_tasks(Remote remote, std::shared_ptr<const State> state, async::Semaphore calls,
                                std::set<RemoteUpid> settled = {}) {
   const std::int64_t first = sys::epoch_i64() - kFirstFetch;
+  const auto room = std::make_shared<std::size_t>(kMostBytes);
   const auto results = co_await run_on_nodes(
       remote,
       [=](Remote of, std::string node) {
         const std::int64_t since = state->cutoff(of.id, node).value_or(first);
-        return fetch_node_tasks(std::move(of), std::move(node), since);
+        return fetch_node_tasks(std::move(of), std::move(node), since, room);
       },
       calls);
   FetchedTasks fetched;
