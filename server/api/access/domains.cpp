@@ -1,6 +1,7 @@
 // The realms that users can log in to.
 #include "access-control/user_info.hpp"
 #include "server/api/access/access.hpp"
+#include "server/api/access/account.hpp"
 #include "server/auth/ldap.hpp"
 
 using namespace router;
@@ -62,7 +63,6 @@ std::string sync_realm(SyncRealm parameters, RpcEnvironment env) {
 }
 
 // It creates and deletes users, so reading them is not enough.
-constexpr Permission kMaySync = privilege("access/users", access_control::kAccessModify);
 
 }  // namespace
 
@@ -72,7 +72,7 @@ static constexpr ApiMethod kList = api_method<list_domains>(
      .access_description =
          "Anyone can access this, because we need that list for the login box (before the user is authenticated)."});
 static constexpr ApiMethod kSync = api_method<sync_realm>(
-    {.description = "Synchronize users of a given realm", .access = &kMaySync, .is_protected = true});
+    {.description = "Synchronize users of a given realm", .access = &kMayEditUsers, .is_protected = true});
 
 static constexpr auto kDirectories = subdirectories({{"sync", &on_post<kSync>}});
 static constexpr Router kRealm{.subdirectories = kDirectories};

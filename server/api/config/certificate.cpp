@@ -1,8 +1,8 @@
 // For which names the console's certificate is ordered, and with which account.
-#include "access-control/privileges.hpp"
 #include "acme/config.hpp"
 #include "schema/update.hpp"
 #include "server/api/config/config.hpp"
+#include "server/api/nodes/host.hpp"
 
 using namespace router;
 using namespace schema;
@@ -31,15 +31,12 @@ void update_settings(UpdateSettings parameters, RpcEnvironment) {
                                 [&](AcmeCertificateConfig& settings) { parameters.changes.apply(settings); });
 }
 
-constexpr Permission kMayRead = privilege("system", access_control::kSystemAudit);
-constexpr Permission kMayChange = privilege("system", access_control::kSystemModify);
-
 }  // namespace
 
-static constexpr ApiMethod kGet =
-    api_method<get_settings>({.description = "Get the node configuration", .access = &kMayRead, .is_protected = true});
+static constexpr ApiMethod kGet = api_method<get_settings>(
+    {.description = "Get the node configuration", .access = &kMayAuditSystem, .is_protected = true});
 static constexpr ApiMethod kUpdate = api_method<update_settings>(
-    {.description = "Update the node configuration", .access = &kMayChange, .is_protected = true});
+    {.description = "Update the node configuration", .access = &kMayModifySystem, .is_protected = true});
 
 constinit const Router certificate_settings{.get = &kGet, .put = &kUpdate};
 

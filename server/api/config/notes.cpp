@@ -5,6 +5,7 @@
 #include "config/config_file.hpp"
 #include "schema/update.hpp"
 #include "server/api/config/config.hpp"
+#include "server/api/nodes/host.hpp"
 
 using namespace router;
 using namespace schema;
@@ -37,13 +38,13 @@ void update_notes(UpdateNotes parameters, RpcEnvironment) {
   sys::write_config_file(kNotesFile, parameters.notes);
 }
 
-constexpr Permission kMayRead = privilege("system", access_control::kSystemAudit);
-constexpr Permission kMayWrite = privilege("system/notes", access_control::kSystemModify);
+constexpr Permission kMayModifyNotes = privilege("system/notes", access_control::kSystemModify);
 
 }  // namespace
 
-static constexpr ApiMethod kGet = api_method<get_notes>({.description = "Get notes.", .access = &kMayRead});
-static constexpr ApiMethod kUpdate = api_method<update_notes>({.description = "Update Notes", .access = &kMayWrite});
+static constexpr ApiMethod kGet = api_method<get_notes>({.description = "Get notes.", .access = &kMayAuditSystem});
+static constexpr ApiMethod kUpdate =
+    api_method<update_notes>({.description = "Update Notes", .access = &kMayModifyNotes});
 
 constinit const Router notes{.get = &kGet, .put = &kUpdate};
 

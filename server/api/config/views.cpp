@@ -47,9 +47,9 @@ std::vector<ViewConfig> list_views(NoParameters, RpcEnvironment env) {
   return list_entries<ViewEntries>(env, [&](const std::string& id) { return may_read_all || may_read({"view", id}); });
 }
 
-constexpr Permission kMayRead = privilege("view/{id}", access_control::kResourceAudit);
-constexpr Permission kMayChange = privilege("view/{id}", access_control::kResourceModify);
-constexpr Permission kMayChangeAll = privilege("view", access_control::kResourceModify);
+constexpr Permission kMayAuditView = privilege("view/{id}", access_control::kResourceAudit);
+constexpr Permission kMayModifyView = privilege("view/{id}", access_control::kResourceModify);
+constexpr Permission kMayModifyViews = privilege("view", access_control::kResourceModify);
 
 }  // namespace
 
@@ -58,13 +58,13 @@ static constexpr ApiMethod kList =
                             .access = &anybody,
                             .access_description = "Returns the views the user has access to."});
 static constexpr ApiMethod kAdd =
-    api_method<add_entry<ViewEntries>>({.description = "Add new view.", .access = &kMayChangeAll});
+    api_method<add_entry<ViewEntries>>({.description = "Add new view.", .access = &kMayModifyViews});
 static constexpr ApiMethod kGet =
-    api_method<get_entry<ViewEntries>>({.description = "Get the config of a single view.", .access = &kMayRead});
+    api_method<get_entry<ViewEntries>>({.description = "Get the config of a single view.", .access = &kMayAuditView});
 static constexpr ApiMethod kUpdate =
-    api_method<update_entry<ViewEntries>>({.description = "Update View.", .access = &kMayChange});
+    api_method<update_entry<ViewEntries>>({.description = "Update View.", .access = &kMayModifyView});
 static constexpr ApiMethod kDelete = api_method<remove_entry<ViewEntries>>(
-    {.description = "Delete the view with the given id.", .access = &kMayChangeAll});
+    {.description = "Delete the view with the given id.", .access = &kMayModifyViews});
 
 static constexpr Router kView{.get = &kGet, .put = &kUpdate, .del = &kDelete};
 constinit const Router views{.get = &kList, .post = &kAdd, .match_all = {"id", &kView}};

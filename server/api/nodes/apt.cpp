@@ -114,31 +114,32 @@ void change_repository(ChangeRepository parameters, RpcEnvironment) {
   apt::change_repository(parameters.path, parameters.index, parameters.enabled, parameters.digest);
 }
 
-constexpr Permission kMayRead = privilege("", access_control::kSystemAudit);
-constexpr Permission kMayChange = privilege("", access_control::kSystemModify);
+constexpr Permission kMayAuditAll = privilege("", access_control::kSystemAudit);
 
-constexpr ApiMethod kChangelog = api_method<get_changelog>(
-    {.description = "Retrieve the changelog of the specified package.", .access = &kMayChange, .is_protected = true});
+constexpr ApiMethod kChangelog =
+    api_method<get_changelog>({.description = "Retrieve the changelog of the specified package.",
+                               .access = &kMayModifyAll,
+                               .is_protected = true});
 constexpr ApiMethod kRepositories = api_method<get_repositories>(
-    {.description = "Get APT repository information.", .access = &kMayRead, .is_protected = true});
+    {.description = "Get APT repository information.", .access = &kMayAuditAll, .is_protected = true});
 constexpr ApiMethod kAddRepository = api_method<add_repository>(
     {.description = "Add the repository identified by the `handle`.\n"
                     "If the repository is already configured, it will be set to enabled.\n\n"
                     "The `digest` parameter asserts that the configuration has not been modified.",
-     .access = &kMayChange,
+     .access = &kMayModifyAll,
      .is_protected = true});
 constexpr ApiMethod kChangeRepository = api_method<change_repository>(
     {.description = "Change the properties of the specified repository.\n\n"
                     "The `digest` parameter asserts that the configuration has not been modified.",
-     .access = &kMayChange,
+     .access = &kMayModifyAll,
      .is_protected = true});
-constexpr ApiMethod kUpdates =
-    api_method<list_updates>({.description = "List available APT updates", .access = &kMayRead, .is_protected = true});
+constexpr ApiMethod kUpdates = api_method<list_updates>(
+    {.description = "List available APT updates", .access = &kMayAuditAll, .is_protected = true});
 constexpr ApiMethod kUpdate = api_method<update_database>(
-    {.description = "Update the APT database", .access = &kMayChange, .is_protected = true});
+    {.description = "Update the APT database", .access = &kMayModifyAll, .is_protected = true});
 constexpr ApiMethod kVersions =
     api_method<get_versions>({.description = "Get package information for important Quorvex DQZ packages.",
-                              .access = &kMayRead,
+                              .access = &kMayAuditAll,
                               .is_protected = true});
 
 constexpr Router kUpdateDirectory{.get = &kUpdates, .post = &kUpdate},

@@ -59,21 +59,19 @@ std::string renew(Order parameters, RpcEnvironment env) {
   return server::start_certificate_order(server::kRenewedCertificate, access_control::caller_of(env).to_string());
 }
 
-constexpr Permission kMayChange = privilege("system/certificates", access_control::kSystemModify);
-
 constexpr ApiMethod kInfo = api_method<get_info>({.description = "Get certificate info.", .access = &anybody});
-constexpr ApiMethod kUpload =
-    api_method<upload>({.description = "Upload a custom certificate.", .access = &kMayChange, .is_protected = true});
+constexpr ApiMethod kUpload = api_method<upload>(
+    {.description = "Upload a custom certificate.", .access = &kMayModifyCertificates, .is_protected = true});
 constexpr ApiMethod kRemove =
     api_method<remove>({.description = "Delete the current certificate and regenerate a self signed one.",
-                        .access = &kMayChange,
+                        .access = &kMayModifyCertificates,
                         .is_protected = true});
-constexpr ApiMethod kOrder =
-    api_method<order>({.description = "Order a new ACME certificate.", .access = &kMayChange, .is_protected = true});
+constexpr ApiMethod kOrder = api_method<order>(
+    {.description = "Order a new ACME certificate.", .access = &kMayModifyCertificates, .is_protected = true});
 constexpr ApiMethod kRenew = api_method<renew>(
     {.description = "Renew the current ACME certificate if it expires within 30 days (or always if the `force`\n"
                     "parameter is set).",
-     .access = &kMayChange,
+     .access = &kMayModifyCertificates,
      .is_protected = true});
 
 constexpr Router kCustom{.post = &kUpload, .del = &kRemove}, kCertificate{.put = &kRenew, .post = &kOrder};

@@ -1,5 +1,4 @@
 // The few settings of the host that the console runs on.
-#include "access-control/privileges.hpp"
 #include "schema/update.hpp"
 #include "server/api/nodes/host.hpp"
 #include "server/host/api_certificate.hpp"
@@ -37,12 +36,10 @@ void update_config(UpdateNodeConfig parameters, RpcEnvironment) {
   refresh_apt_proxy_from_node_config();
 }
 
-constexpr Permission kMayRead = privilege("system", access_control::kSystemAudit);
-constexpr Permission kMayChange = privilege("system", access_control::kSystemModify);
-
-constexpr ApiMethod kGet = api_method<get_config>({.description = "Get the node configuration", .access = &kMayRead});
+constexpr ApiMethod kGet =
+    api_method<get_config>({.description = "Get the node configuration", .access = &kMayAuditSystem});
 constexpr ApiMethod kUpdate = api_method<update_config>(
-    {.description = "Update the node configuration", .access = &kMayChange, .is_protected = true});
+    {.description = "Update the node configuration", .access = &kMayModifySystem, .is_protected = true});
 
 }  // namespace
 

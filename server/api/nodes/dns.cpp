@@ -41,12 +41,12 @@ void update_dns(UpdateDns parameters, RpcEnvironment) {
   server::update_dns(parameters, parameters.deleted.value_or(std::vector<ResolvConfProperty>()), parameters.digest);
 }
 
-constexpr Permission kMayRead = privilege("system/network/dns", access_control::kSystemAudit);
-constexpr Permission kMayChange = privilege("system/network/dns", access_control::kSystemModify);
+constexpr Permission kMayAuditDns = privilege("system/network/dns", access_control::kSystemAudit);
+constexpr Permission kMayModifyDns = privilege("system/network/dns", access_control::kSystemModify);
 
-constexpr ApiMethod kGet = api_method<get_dns>({.description = "Read DNS settings.", .access = &kMayRead});
+constexpr ApiMethod kGet = api_method<get_dns>({.description = "Read DNS settings.", .access = &kMayAuditDns});
 constexpr ApiMethod kUpdate =
-    api_method<update_dns>({.description = "Update DNS settings.", .access = &kMayChange, .is_protected = true});
+    api_method<update_dns>({.description = "Update DNS settings.", .access = &kMayModifyDns, .is_protected = true});
 
 }  // namespace
 

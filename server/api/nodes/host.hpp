@@ -1,5 +1,6 @@
 // The directories of this host's API, a source file each.
 #pragma once
+#include "access-control/privileges.hpp"
 #include "router/router.hpp"
 #include "zek-api-types/schemas.hpp"
 
@@ -14,6 +15,13 @@ struct AtHost {
 
   static constexpr auto fields() { return schema::Fields{schema::field<&AtHost::node>(zek::kNode)}; }
 };
+
+// Rights that several directories need. One name is one right, so that a row may be copied from one to another.
+inline constexpr auto kMayAuditSystem = router::privilege("system", access_control::kSystemAudit);
+inline constexpr auto kMayModifySystem = router::privilege("system", access_control::kSystemModify);
+inline constexpr auto kMayAuditStatus = router::privilege("system/status", access_control::kSystemAudit);
+inline constexpr auto kMayModifyCertificates = router::privilege("system/certificates", access_control::kSystemModify);
+inline constexpr auto kMayModifyAll = router::privilege("", access_control::kSystemModify);
 
 // Gives the proxy of the node's configuration to APT, or takes it away.
 void refresh_apt_proxy_from_node_config();

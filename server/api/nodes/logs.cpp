@@ -109,12 +109,12 @@ std::vector<std::string> read_journal(JournalFilter filter, RpcEnvironment) {
   return lines;
 }
 
-constexpr Permission kMayRead = privilege("system/log", access_control::kSystemAudit);
+constexpr Permission kMayAuditLog = privilege("system/log", access_control::kSystemAudit);
 
 constexpr ApiMethod kSyslog =
-    api_method<read_syslog>({.description = "Read syslog entries.", .access = &kMayRead, .is_protected = true});
+    api_method<read_syslog>({.description = "Read syslog entries.", .access = &kMayAuditLog, .is_protected = true});
 constexpr ApiMethod kJournal =
-    api_method<read_journal>({.description = "Read syslog entries.", .access = &kMayRead, .is_protected = true});
+    api_method<read_journal>({.description = "Read syslog entries.", .access = &kMayAuditLog, .is_protected = true});
 
 }  // namespace
 

@@ -120,31 +120,32 @@ void revert_changes(AtHost, RpcEnvironment env) {
   env.set_result_attribute("reverted", network::revert_network_config());
 }
 
-constexpr Permission kMayList = privilege("system/network/interfaces", access_control::kSystemAudit);
-constexpr Permission kMayRead = privilege("system/network/interfaces/{iface}", access_control::kSystemAudit);
-constexpr Permission kMayChangeAll = privilege("system/network/interfaces", access_control::kSystemModify);
-constexpr Permission kMayChange = privilege("system/network/interfaces/{iface}", access_control::kSystemModify);
+constexpr Permission kMayAuditInterfaces = privilege("system/network/interfaces", access_control::kSystemAudit);
+constexpr Permission kMayAuditInterface = privilege("system/network/interfaces/{iface}", access_control::kSystemAudit);
+constexpr Permission kMayModifyInterfaces = privilege("system/network/interfaces", access_control::kSystemModify);
+constexpr Permission kMayModifyInterface =
+    privilege("system/network/interfaces/{iface}", access_control::kSystemModify);
 
 constexpr ApiMethod kList =
-    api_method<list_interfaces>({.description = "List all network devices", .access = &kMayList});
-constexpr ApiMethod kRead =
-    api_method<read_interface>({.description = "Read a network interface configuration.", .access = &kMayRead});
+    api_method<list_interfaces>({.description = "List all network devices", .access = &kMayAuditInterfaces});
+constexpr ApiMethod kRead = api_method<read_interface>(
+    {.description = "Read a network interface configuration.", .access = &kMayAuditInterface});
 constexpr ApiMethod kCreate = api_method<create_interface>(
     {.description = "Create network interface configuration.",
      .access = &anybody,
      .access_description = "The user needs System.Modify on /system/network/interfaces/{iface}.",
      .is_protected = true});
 constexpr ApiMethod kUpdate = api_method<update_interface>(
-    {.description = "Update network interface config.", .access = &kMayChange, .is_protected = true});
+    {.description = "Update network interface config.", .access = &kMayModifyInterface, .is_protected = true});
 constexpr ApiMethod kDelete = api_method<delete_interface>(
-    {.description = "Remove network interface configuration.", .access = &kMayChange, .is_protected = true});
+    {.description = "Remove network interface configuration.", .access = &kMayModifyInterface, .is_protected = true});
 constexpr ApiMethod kReload =
     api_method<reload_network>({.description = "Reload network configuration (requires ifupdown2).",
-                                .access = &kMayChangeAll,
+                                .access = &kMayModifyInterfaces,
                                 .is_protected = true});
 constexpr ApiMethod kRevert =
     api_method<revert_changes>({.description = "Revert network configuration (rm /etc/network/interfaces.new).",
-                                .access = &kMayChangeAll,
+                                .access = &kMayModifyInterfaces,
                                 .is_protected = true});
 
 constexpr Router kInterface{.get = &kRead, .put = &kUpdate, .del = &kDelete};

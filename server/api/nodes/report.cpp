@@ -2,7 +2,6 @@
 #include <fmt/ranges.h>
 #include <re2/re2.h>
 
-#include "access-control/privileges.hpp"
 #include "server/api/nodes/host.hpp"
 #include "sys/command.hpp"
 #include "sys/read.hpp"
@@ -144,9 +143,8 @@ std::string get_report(AtHost, RpcEnvironment) {
                                          fmt::join(blocks, "\n\n"), load(), file_sections));
 }
 
-constexpr Permission kMayRead = privilege("system/status", access_control::kSystemAudit);
 constexpr ApiMethod kGet = api_method<get_report>(
-    {.description = "Get the system report for this node.", .access = &kMayRead, .is_protected = true});
+    {.description = "Get the system report for this node.", .access = &kMayAuditStatus, .is_protected = true});
 
 }  // namespace
 

@@ -81,13 +81,12 @@ void switch_power(SwitchPower parameters, RpcEnvironment) {
   }
 }
 
-constexpr Permission kMayRead = privilege("system/status", access_control::kSystemAudit);
-constexpr Permission kMaySwitch = privilege("system/status", access_control::kSysPowerManagement);
+constexpr Permission kMaySwitchPower = privilege("system/status", access_control::kSysPowerManagement);
 
 constexpr ApiMethod kGet =
-    api_method<get_status>({.description = "Read node memory, CPU and (root) disk usage", .access = &kMayRead});
+    api_method<get_status>({.description = "Read node memory, CPU and (root) disk usage", .access = &kMayAuditStatus});
 constexpr ApiMethod kSwitch = api_method<switch_power>(
-    {.description = "Reboot or shutdown the node.", .access = &kMaySwitch, .is_protected = true});
+    {.description = "Reboot or shutdown the node.", .access = &kMaySwitchPower, .is_protected = true});
 
 }  // namespace
 

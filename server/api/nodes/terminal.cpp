@@ -171,14 +171,14 @@ Async<http::Response> open_terminal(http::Request request, OpenTerminal paramete
       [port](std::shared_ptr<http::Stream> browser) { return relay_to(port, std::move(browser)); });
 }
 
-constexpr Permission kMayOpen = privilege("system", access_control::kSysConsole);
+constexpr Permission kMayOpenConsole = privilege("system", access_control::kSysConsole);
 
 constexpr ApiMethod kStart = api_method<start_terminal>({.description = "Call termproxy and return shell ticket",
-                                                         .access = &kMayOpen,
+                                                         .access = &kMayOpenConsole,
                                                          .access_description = "Restricted to users on realm 'pam'",
                                                          .is_protected = true});
 constexpr ApiMethod kOpen = api_method<open_terminal>({.description = "Upgraded to websocket",
-                                                       .access = &kMayOpen,
+                                                       .access = &kMayOpenConsole,
                                                        .access_description = "The user needs Sys.Console on /system."});
 
 }  // namespace

@@ -42,12 +42,12 @@ Time get_time(AtHost, RpcEnvironment) {
 
 void set_time_zone(SetTimeZone parameters, RpcEnvironment) { sys::set_time_zone(parameters.timezone); }
 
-constexpr Permission kMayChange = privilege("system/time", access_control::kSystemModify);
+constexpr Permission kMayModifyTime = privilege("system/time", access_control::kSystemModify);
 
 constexpr ApiMethod kGet =
     api_method<get_time>({.description = "Read server time and time zone settings.", .access = &anybody});
 constexpr ApiMethod kSet = api_method<set_time_zone>(
-    {.description = "Set time zone", .access = &kMayChange, .is_protected = true, .reload_timezone = true});
+    {.description = "Set time zone", .access = &kMayModifyTime, .is_protected = true, .reload_timezone = true});
 
 }  // namespace
 

@@ -1,7 +1,7 @@
 #include "server/api/remotes/new_remote.hpp"
 
-#include "access-control/privileges.hpp"
 #include "dqz-client/access.hpp"
+#include "server/api/nodes/host.hpp"
 #include "server/remotes/connections.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/nodes.hpp"
@@ -119,8 +119,6 @@ Async<Remote> scan_dqz_host(ScanHost host, RpcEnvironment) {
   co_return remote;
 }
 
-constexpr Permission kMayModify = privilege("", access_control::kSystemModify);
-
 }  // namespace
 
 Async<TlsProbeOutcome> probe_certificate(client::RemoteKind kind, client::NodeAddress node) {
@@ -133,21 +131,21 @@ static constexpr MethodOptions kProbing{
     .description =
         "Probe the hosts TLS certificate.\n\nIf the certificate is not trusted with the given parameters, "
         "returns the certificate\ninformation.",
-    .access = &kMayModify};
+    .access = &kMayModifyAll};
 static constexpr ApiMethod kProbeCluster = api_method<probe<RemoteType::vxq>>(kProbing);
 static constexpr ApiMethod kProbeServer = api_method<probe<RemoteType::dqz>>(kProbing);
 static constexpr ApiMethod kScanCluster = api_method<scan_vxq_host>(
     {.description = "Scans the given connection info for vxq cluster information.\n\nChecks login using the provided "
                     "credentials.",
-     .access = &kMayModify});
+     .access = &kMayModifyAll});
 static constexpr ApiMethod kScanServer = api_method<scan_dqz_host>(
     {.description = "Scans the given connection info for dqz host information.\n\nChecks login using the provided "
                     "credentials.",
-     .access = &kMayModify});
+     .access = &kMayModifyAll});
 static constexpr ApiMethod kClusterRealms = api_method<list_cluster_realms>(
-    {.description = "List available authentication realms of a VXQ remote.", .access = &kMayModify});
+    {.description = "List available authentication realms of a VXQ remote.", .access = &kMayModifyAll});
 static constexpr ApiMethod kServerRealms = api_method<list_server_realms>(
-    {.description = "List available authentication realms of a DQZ remote.", .access = &kMayModify});
+    {.description = "List available authentication realms of a DQZ remote.", .access = &kMayModifyAll});
 
 constinit const Router probe_cluster{.post = &kProbeCluster}, scan_cluster{.post = &kScanCluster},
     realms_of_cluster{.get = &kClusterRealms};

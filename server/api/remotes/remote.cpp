@@ -68,9 +68,9 @@ Async<TlsProbeOutcome> probe_node(ProbeCertificate parameters, RpcEnvironment) {
   co_return co_await probe_certificate(server::kind_of(remote), {.host = parameters.node});
 }
 
-constexpr Permission kMayRead = privilege("resource/{id}", access_control::kResourceAudit);
-constexpr Permission kMayChangeOne = privilege("resource/{id}", access_control::kResourceModify);
-constexpr Permission kMayChangeAll = privilege("resource", access_control::kResourceModify);
+constexpr Permission kMayAuditEntry = privilege("resource/{id}", access_control::kResourceAudit);
+constexpr Permission kMayModifyEntry = privilege("resource/{id}", access_control::kResourceModify);
+constexpr Permission kMayModifyEntries = privilege("resource", access_control::kResourceModify);
 
 }  // namespace
 
@@ -79,21 +79,21 @@ static constexpr ApiMethod kList =
                               .access = &anybody,
                               .access_description = "Returns the resources the user has access to."});
 static constexpr ApiMethod kAdd = api_method<add_remote>(
-    {.description = "Add a remote to those that this instance manages.", .access = &kMayChangeAll});
+    {.description = "Add a remote to those that this instance manages.", .access = &kMayModifyEntries});
 static constexpr ApiMethod kUpdate =
-    api_method<update_remote>({.description = "Change how a remote is reached.", .access = &kMayChangeOne});
+    api_method<update_remote>({.description = "Change how a remote is reached.", .access = &kMayModifyEntry});
 static constexpr ApiMethod kRemove = api_method<remove_remote>(
-    {.description = "Remove a remote that this instance is managing.", .access = &kMayChangeAll});
+    {.description = "Remove a remote that this instance is managing.", .access = &kMayModifyEntries});
 
 static constexpr ApiMethod kConfig =
-    api_method<get_remote_config>({.description = "Get the Remote Configuration", .access = &kMayRead});
+    api_method<get_remote_config>({.description = "Get the Remote Configuration", .access = &kMayAuditEntry});
 static constexpr ApiMethod kVersion =
-    api_method<get_version>({.description = "Query the remote's version.", .access = &kMayRead});
+    api_method<get_version>({.description = "Query the remote's version.", .access = &kMayAuditEntry});
 static constexpr ApiMethod kProbe = api_method<probe_node>(
     {.description = "Re-probe a configured node's TLS certificate without using the pinned fingerprint.\n\nClients "
                     "notice a rotated certificate with this. The pin never changes here, but only with an update of "
                     "the remote's nodes, after the user has confirmed it.",
-     .access = &kMayRead});
+     .access = &kMayAuditEntry});
 
 static constexpr auto kDirectories = subdirectories({{"config", &on_get<kConfig>},
                                                      {"probe-certificate", &on_post<kProbe>},

@@ -145,22 +145,22 @@ struct AnyRealm : OpenIdRealms {
   }
 };
 
-constexpr Permission kMayChange = privilege("access/domains", access_control::kRealmAllocate);
-constexpr Permission kMayRead = privilege("access/domains", access_control::kSystemAudit);
+constexpr Permission kMayAllocateRealms = privilege("access/domains", access_control::kRealmAllocate);
+constexpr Permission kMayAuditRealms = privilege("access/domains", access_control::kSystemAudit);
 
 constexpr ApiMethod kDelete = api_method<remove_entry<AnyRealm>>(
-    {.description = "Remove a realm configuration", .access = &kMayChange, .is_protected = true});
+    {.description = "Remove a realm configuration", .access = &kMayAllocateRealms, .is_protected = true});
 
 template <class E>
 struct Methods {
   static constexpr ApiMethod kList =
-      api_method<list_realms<E>>({.description = E::descriptions.list, .access = &kMayChange});
-  static constexpr ApiMethod kCreate =
-      api_method<create_realm<E>>({.description = E::descriptions.create, .access = &kMayChange, .is_protected = true});
+      api_method<list_realms<E>>({.description = E::descriptions.list, .access = &kMayAllocateRealms});
+  static constexpr ApiMethod kCreate = api_method<create_realm<E>>(
+      {.description = E::descriptions.create, .access = &kMayAllocateRealms, .is_protected = true});
   static constexpr ApiMethod kRead =
-      api_method<read_realm<E>>({.description = E::descriptions.read, .access = &kMayRead});
-  static constexpr ApiMethod kUpdate =
-      api_method<update_realm<E>>({.description = E::descriptions.update, .access = &kMayChange, .is_protected = true});
+      api_method<read_realm<E>>({.description = E::descriptions.read, .access = &kMayAuditRealms});
+  static constexpr ApiMethod kUpdate = api_method<update_realm<E>>(
+      {.description = E::descriptions.update, .access = &kMayAllocateRealms, .is_protected = true});
 
   static constexpr Router kRealm{.get = &kRead, .put = &kUpdate, .del = &kDelete};
   static constexpr Router kRouter{.get = &kList, .post = &kCreate, .match_all = {"realm", &kRealm}};

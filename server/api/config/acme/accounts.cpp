@@ -9,6 +9,7 @@
 #include "schema/secret.hpp"
 #include "schema/text_members.hpp"
 #include "server/api/config/acme/acme.hpp"
+#include "server/api/nodes/host.hpp"
 #include "sys/file.hpp"
 
 using namespace router;
@@ -167,20 +168,19 @@ std::string deactivate_account(DeactivateAccount parameters, RpcEnvironment env)
   });
 }
 
-constexpr Permission kMayChange = privilege("system/certificates", access_control::kSystemModify);
-
 }  // namespace
 
-static constexpr ApiMethod kList =
-    api_method<list_accounts>({.description = "List ACME accounts.", .access = &kMayChange, .is_protected = true});
+static constexpr ApiMethod kList = api_method<list_accounts>(
+    {.description = "List ACME accounts.", .access = &kMayModifyCertificates, .is_protected = true});
 static constexpr ApiMethod kRegister = api_method<register_account>(
-    {.description = "Register an ACME account.", .access = &kMayChange, .is_protected = true});
-static constexpr ApiMethod kGet = api_method<get_account>(
-    {.description = "Return existing ACME account information.", .access = &kMayChange, .is_protected = true});
-static constexpr ApiMethod kUpdate =
-    api_method<update_account>({.description = "Update an ACME account.", .access = &kMayChange, .is_protected = true});
+    {.description = "Register an ACME account.", .access = &kMayModifyCertificates, .is_protected = true});
+static constexpr ApiMethod kGet = api_method<get_account>({.description = "Return existing ACME account information.",
+                                                           .access = &kMayModifyCertificates,
+                                                           .is_protected = true});
+static constexpr ApiMethod kUpdate = api_method<update_account>(
+    {.description = "Update an ACME account.", .access = &kMayModifyCertificates, .is_protected = true});
 static constexpr ApiMethod kDeactivate = api_method<deactivate_account>(
-    {.description = "Deactivate an ACME account.", .access = &kMayChange, .is_protected = true});
+    {.description = "Deactivate an ACME account.", .access = &kMayModifyCertificates, .is_protected = true});
 
 static constexpr Router kAccount{.get = &kGet, .put = &kUpdate, .del = &kDeactivate};
 constinit const Router acme_accounts{.get = &kList, .post = &kRegister, .match_all = {"name", &kAccount}};

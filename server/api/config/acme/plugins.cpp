@@ -1,8 +1,8 @@
 // The ways in which names are proved to an authority.
-#include "access-control/privileges.hpp"
 #include "acme/config.hpp"
 #include "server/api/config/acme/acme.hpp"
 #include "server/api/entries.hpp"
+#include "server/api/nodes/host.hpp"
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
 
@@ -126,20 +126,18 @@ void delete_plugin(PluginId parameters, RpcEnvironment) {
   });
 }
 
-constexpr Permission kMayChange = privilege("system/certificates", access_control::kSystemModify);
-
 }  // namespace
 
 static constexpr ApiMethod kList = api_method<list_plugins>(
-    {.description = "List ACME challenge plugins.", .access = &kMayChange, .is_protected = true});
+    {.description = "List ACME challenge plugins.", .access = &kMayModifyCertificates, .is_protected = true});
 static constexpr ApiMethod kAdd = api_method<add_plugin>(
-    {.description = "Add ACME plugin configuration.", .access = &kMayChange, .is_protected = true});
+    {.description = "Add ACME plugin configuration.", .access = &kMayModifyCertificates, .is_protected = true});
 static constexpr ApiMethod kGet = api_method<get_plugin>(
-    {.description = "List ACME challenge plugins.", .access = &kMayChange, .is_protected = true});
+    {.description = "List ACME challenge plugins.", .access = &kMayModifyCertificates, .is_protected = true});
 static constexpr ApiMethod kUpdate = api_method<update_plugin>(
-    {.description = "Update an ACME plugin configuration.", .access = &kMayChange, .is_protected = true});
+    {.description = "Update an ACME plugin configuration.", .access = &kMayModifyCertificates, .is_protected = true});
 static constexpr ApiMethod kDelete = api_method<delete_plugin>(
-    {.description = "Delete an ACME plugin configuration.", .access = &kMayChange, .is_protected = true});
+    {.description = "Delete an ACME plugin configuration.", .access = &kMayModifyCertificates, .is_protected = true});
 
 static constexpr Router kPlugin{.get = &kGet, .put = &kUpdate, .del = &kDelete};
 constinit const Router acme_plugins{.get = &kList, .post = &kAdd, .match_all = {"id", &kPlugin}};
