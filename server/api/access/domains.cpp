@@ -62,8 +62,6 @@ std::string sync_realm(SyncRealm parameters, RpcEnvironment env) {
   }
 }
 
-// It creates and deletes users, so reading them is not enough.
-
 }  // namespace
 
 static constexpr ApiMethod kList = api_method<list_domains>(
@@ -71,6 +69,7 @@ static constexpr ApiMethod kList = api_method<list_domains>(
      .access = &world,
      .access_description =
          "Anyone can access this, because we need that list for the login box (before the user is authenticated)."});
+// It creates and deletes users, so reading them is not enough.
 static constexpr ApiMethod kSync = api_method<sync_realm>(
     {.description = "Synchronize users of a given realm", .access = &kMayEditUsers, .is_protected = true});
 
