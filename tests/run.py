@@ -54,7 +54,7 @@ Whoever changes something needs a second header. This adds a user:
 curl -k {cookie} {csrf_token} https://localhost:8443/api2/json/access/users -d userid=ann@zek
 
 This opens a shell beside the daemons, where zek-admin manages the same fleet:
-nsenter --all --target "$(pgrep -nf 'python3 -m tests.run')"
+nsenter --all --target "$(pgrep -f '^/usr/bin/python3 -m tests.run')"
 
 Ctrl-C ends the console. What it keeps is in build/run; without that directory it starts afresh.
 """, flush=True)
