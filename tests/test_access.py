@@ -218,6 +218,8 @@ def test_nobody_else_gets_roots_credentials(console, root):
     for method, path, body in (
             ("POST", "access/users/root@pam/token/new", {}),
             ("PUT", "access/users/root@pam/token/own", {"regenerate": True}),
+            ("PUT", "access/users/root@pam/token/own", {"enable": True}),
+            ("PUT", "access/users/root@pam/token/own", {"enable": False, "expire": 0}),
             ("POST", "access/tfa/root@pam", {"type": "recovery", "password": "secret-admin"}),
             ("PUT", f"access/tfa/root@pam/{factor['id']}", {"enable": False, "password": "secret-admin"}),
             ("DELETE", f"access/tfa/root@pam/{factor['id']}?password=secret-admin", {}),

@@ -138,12 +138,17 @@ Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironmen
   co_return ApiTokenSecretPair{parameters.id(), secret.text};
 }
 
+bool only_disables(const UpdateToken& parameters) {
+  const auto enable = parameters.changes.find("enable");
+  return !parameters.regenerate && parameters.changes.size() == 1 && enable != parameters.changes.end() &&
+         enable->second == JsonValue(false);
+}
+
 Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, RpcEnvironment env) {
+  // One that is enabled again or expires later still has its secret, which somebody may know.
+  if (!only_disables(parameters)) refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
   std::optional<NewSecret> secret;
-  if (parameters.regenerate) {
-    refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
-    secret = co_await async::checking_password(&NewSecret::generate);
-  }
+  if (parameters.regenerate) secret = co_await async::checking_password(&NewSecret::generate);
   const Authid id = parameters.id();
   co_await async::blocking([=] {
     user_config.edit(parameters.digest, [&](UserConfig& users) {
