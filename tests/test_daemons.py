@@ -61,6 +61,19 @@ def test_reload_replaces_the_process_and_loses_no_request(console, name, path):
     assert console.pid(name) != before
 
 
+def test_nobody_keeps_the_daemons_from_starting(console):
+    """Any user can take the names that their control sockets would have."""
+    console.stop()
+    last = int(Path("/proc/sys/kernel/ns_last_pid").read_text())
+    with contextlib.ExitStack() as taken:
+        for pid in range(last + 1, last + 300):
+            taken.enter_context(socket.socket(socket.AF_UNIX)).bind(f"\0/run/quorvex-backup/control-{pid}.sock")
+        console.start()
+        assert console.client().get("version")
+        console.stop()
+    console.start()
+
+
 def test_a_reload_right_after_another_one_counts(console):
     pids = [console.pid("api")]
     for _ in range(2):

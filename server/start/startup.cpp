@@ -17,6 +17,7 @@
 #include "sys/directory.hpp"
 #include "sys/log_file.hpp"
 #include "text/complain.hpp"
+#include "text/system_error.hpp"
 
 namespace server {
 namespace {
@@ -105,11 +106,21 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(const router::Router& ap
   return config;
 }
 
+// Any user of the host can take the name of a socket that is yet to be made. That must keep nobody from working.
+static void answer_commands(daemons::CommandSocket commands, async::Latch end) {
+  daemons::register_worker_task_commands(commands);
+  try {
+    std::move(commands).spawn(std::move(end));
+  } catch (const SystemError& error) {
+    if (error.code != EADDRINUSE) throw;
+    logging::error("this process takes no commands: somebody else has the name of its control socket");
+  }
+}
+
 void start_control(daemons::CommandSocket commands) {
   daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
   try {
-    daemons::register_worker_task_commands(commands);
-    std::move(commands).spawn(daemons::last_worker_latch());
+    answer_commands(std::move(commands), daemons::last_worker_latch());
     daemons::catch_signals(daemons::last_worker_latch());
   } catch (const std::exception& error) {
     throw Error("unable to start daemon - {}", error.what());
@@ -124,9 +135,7 @@ void start_tasks_of_tool() {
     throw with_context("failed to initialize worker tasks");
   }
   try {
-    daemons::CommandSocket commands(sys::lookup_api_user().gid);
-    daemons::register_worker_task_commands(commands);
-    std::move(commands).spawn(async::Latch());
+    answer_commands(daemons::CommandSocket(sys::lookup_api_user().gid), async::Latch());
   } catch (const Error&) {
     throw with_context("failed to activate the socket");
   }
