@@ -4,6 +4,7 @@
 #include "server/remotes/connections.hpp"
 #include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
+#include "server/remotes/short_text.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/nodes.hpp"
 
@@ -21,7 +22,9 @@ Questions questions;
 std::optional<Location> parse_location(const std::optional<std::string>& text) {
   if (!text) return std::nullopt;
   try {
-    return schema::from_value<schema::PropertyString<Location>>(*text);
+    Location location = schema::from_value<schema::PropertyString<Location>>(*text);
+    location.name = location.name.transform(short_text);
+    return location;
   } catch (const Error&) {
     return std::nullopt;
   }
@@ -64,15 +67,15 @@ Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Lo
                                       async::Semaphore places) {
   const auto common = parse_location((co_await questions.ask(id, cluster(vxq::get_cluster_options), places)).location);
   const auto nodes = co_await questions.ask(id, list_cluster_nodes(cluster), places);
-  const auto configs = co_await async::on_all(nodes, [&](const std::string& node) {
-    return questions.ask(id + "/" + node, cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location")),
-                         places);
+  const auto own = co_await async::on_all(nodes, [&](const std::string& node) -> Async<std::optional<Location>> {
+    auto call = cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location"));
+    co_return parse_location((co_await questions.ask(id + "/" + node, std::move(call), places)).location);
   });
 
   CachedLocationInfo info;
   for (std::size_t i = 0; i < nodes.size(); ++i) {
-    if (!configs[i]) logging::debug("could not get node config for '{}': {}", nodes[i], message_of(configs[i].error()));
-    auto location = configs[i] ? parse_location(configs[i]->location) : recall(known, nodes[i]);
+    if (!own[i]) logging::debug("could not get node config for '{}': {}", nodes[i], message_of(own[i].error()));
+    auto location = own[i] ? *own[i] : recall(known, nodes[i]);
     if (!location) location = common;
     if (location) info.node_locations[nodes[i]] = std::move(*location);
   }

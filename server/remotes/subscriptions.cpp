@@ -4,6 +4,7 @@
 #include "server/remotes/connections.hpp"
 #include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
+#include "server/remotes/short_text.hpp"
 #include "vxq-client/nodes.hpp"
 #include "vxq-client/packages.hpp"
 
@@ -31,20 +32,20 @@ Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string
   co_return NodeSubscriptionInfo{
       .status = schema::from_name<SubscriptionStatus>(answer.status.view()).value_or(SubscriptionStatus::notfound),
       .sockets = answer.sockets,
-      .key = std::move(answer.key),
+      .key = answer.key.transform(short_text),
       .level = schema::from_name<SubscriptionLevel>(answer.level.value_or("")).value_or(SubscriptionLevel::unknown),
       .check_time = answer.checktime,
-      .next_due_date = std::move(answer.nextduedate)};
+      .next_due_date = answer.nextduedate.transform(short_text)};
 }
 
 Async<NodeSubscriptionInfo> ask_backup_server(Remote remote, async::Semaphore places) {
   const dqz::DqzClient server(connect_to_remote(remote));
   auto answer = co_await questions.ask(remote.id, server(dqz::get_dqz_node_subscription), std::move(places));
   co_return NodeSubscriptionInfo{.status = answer.status,
-                                 .key = answer.key,
+                                 .key = answer.key.transform(short_text),
                                  .level = zek::subscription_level_from_key(answer.key.value_or("")),
                                  .check_time = answer.checktime,
-                                 .next_due_date = std::move(answer.nextduedate)};
+                                 .next_due_date = answer.nextduedate.transform(short_text)};
 }
 
 // Asks the nodes that `known` has no record of; all of them where it is empty.

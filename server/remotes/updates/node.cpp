@@ -3,6 +3,7 @@
 #include "dqz-client/packages.hpp"
 #include "logging/log.hpp"
 #include "server/remotes/connections.hpp"
+#include "server/remotes/short_text.hpp"
 #include "sys/time.hpp"
 #include "vxq-client/packages.hpp"
 
@@ -28,12 +29,11 @@ APTUpdateInfo convert_remote_update_info(vxq::AptUpdateInfo update) {
 // The summaries of all remotes lie in one file, which none of them may fill. A node has the package once.
 template <class Package>
 std::vector<PackageVersion> main_package_versions(std::vector<Package> packages, std::string_view name) {
-  constexpr std::size_t kMost = 10, kLongest = 100;
+  constexpr std::size_t kMost = 10;
   std::vector<PackageVersion> versions;
   for (Package& package : packages)
     if (package.Package == name && versions.size() < kMost)
-      versions.push_back(
-          {std::move(package.Package), fmt::format("{:.{}}", package.OldVersion.value_or(""), kLongest)});
+      versions.push_back({std::move(package.Package), short_text(package.OldVersion.value_or(""))});
   return versions;
 }
 
