@@ -45,13 +45,15 @@ Question Questions::open(std::string to, Clock::time_point end) {
 }
 
 void Questions::close(Question& question, const std::exception_ptr& error) {
-  const bool in_time = Clock::now() - question.start <= (!error || is_refusal(error) ? kPatience : kTurn);
+  const auto time = Clock::now() - question.start;
+  const bool has_answered = !error || is_refusal(error);
   const std::lock_guard lock(mutex_);
   asked_.erase(question.to);
-  if (in_time)
+  if (time > (has_answered ? kPatience : kTurn)) {
+    if (!question.is_given_up) silent_.insert(question.to);  // else he may have answered another question since
+  } else if (has_answered) {  // what fails at once may be the end of another question's long wait
     silent_.erase(question.to);
-  else if (!question.is_given_up)  // else he may have answered another question since
-    silent_.insert(question.to);
+  }
   question.ended.set();
 }
 

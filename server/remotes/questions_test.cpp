@@ -57,10 +57,12 @@ Async<void> fail_slowly() {
                                                    {ClientError(ClientError::Connect, "no route to host"), true}};
   for (const auto& [error, is_silent] : failures) {
     Questions questions;
-    const auto question = questions.begin("east", answer_after(1050ms, std::make_exception_ptr(error)),
-                                          async::next_loop(), Clock::now() + 10s);
-    co_await question->ended.wait();
-    EXPECT_EQ(questions.is_silent("east"), is_silent) << error.message();
+    for (const auto time : {1050ms, 0ms}) {
+      const auto question = questions.begin("east", answer_after(time, std::make_exception_ptr(error)),
+                                            async::next_loop(), Clock::now() + 10s);
+      co_await question->ended.wait();
+      EXPECT_EQ(questions.is_silent("east"), is_silent) << error.message();
+    }
   }
 }
 
