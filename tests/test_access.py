@@ -2,6 +2,7 @@
 
 import json
 import time
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
@@ -97,20 +98,28 @@ def test_the_next_one_of_a_name_is_somebody_else(console, root):
         return console.client(None).request(method, path, body, session).status
 
     root.post("access/users", userid="heir@zek", password="secret-first")
+    def log_in(password: str) -> str | None:
+        answer = console.client(None).request("POST", "access/ticket", {"username": "heir@zek", "password": password})
+        return answer.headers["Set-Cookie"] and answer.headers["Set-Cookie"].split(";")[0]
+
     assert status("GET", "version") == 200
-    root.delete("access/users/heir@zek")
+    with ThreadPoolExecutor(20) as pool:  # some of these logins are under way while he is deleted
+        cookies = pool.map(log_in, ["secret-first"] * 20)
+        time.sleep(0.1)
+        root.delete("access/users/heir@zek")
+        late = [cookie for cookie in cookies if cookie]
     root.post("access/users", userid="heir@zek", password="secret-heir")
+    assert late and console.client(None).request("GET", "version", headers={"Cookie": late[-1]}).status == 401
     console.stop()
     console.start()
     root.close()
     assert status("GET", "version") == status("PUT", "access/users/heir@zek", {"password": "secret-old"}) == 401
-    login = {"username": "heir@zek", "password": "secret-heir"}
     deletions = CONFIG / "access/deleted-users.json"
     for time_of_deletion in None, time.time() + 86400:  # by a clock that was set back since
         if time_of_deletion:
             deletions.write_text(json.dumps({"heir@zek": int(time_of_deletion)}))
-        cookie = console.client(None).request("POST", "access/ticket", login).headers["Set-Cookie"].split(";")[0]
-        assert console.client(None).request("GET", "version", headers={"Cookie": cookie}).status == 200
+        headers = {"Cookie": log_in("secret-heir")}
+        assert console.client(None).request("GET", "version", headers=headers).status == 200
 
 
 def test_accounts_outlive_their_realm_until_somebody_deletes_them(console, root):

@@ -45,8 +45,12 @@ void remember_deletions(std::span<const identity::Userid> users) {
   if (users.empty()) return;
   const std::int64_t now = sys::epoch_i64();
   Deletions deletions = kFile.read().value;
-  std::erase_if(deletions, [&](const auto& each) { return each.second < now - kTicketAge; });
-  for (const auto& user : users) deletions[user.to_string()] = now;
+  std::erase_if(deletions,
+                [&](const auto& each) { return each.second < now - kTicketAge || each.second > now + kAhead; });
+  for (const auto& user : users) {
+    std::int64_t& last = deletions[user.to_string()];
+    last = std::max(now, last + 1);  // tickets made since the one before may be a second ahead
+  }
   kFile.prepare(deletions).replace();
 }
 

@@ -9,7 +9,8 @@ namespace access_control {
 // The caller holds the lock of user.cfg, and the users are still in it.
 void remember_deletions(std::span<const identity::Userid> users);
 
-// For a new ticket: now, but always after the last deletion of a user with this name.
+// For a new ticket: now, but always after the last deletion of a user with this name. To be taken before anything of
+// the login is checked: who is deleted meanwhile gets a ticket that holds for nobody.
 std::int64_t ticket_time(const identity::Userid& user);
 
 // Throws if the ticket was made for a former user of this name.

@@ -1,6 +1,5 @@
 #include "server/auth/session.hpp"
 
-#include "access-control/deletions.hpp"
 #include "auth-api/request_auth.hpp"
 #include "schema/record.hpp"
 #include "text/url.hpp"
@@ -36,8 +35,9 @@ void refuse_foreign_login(const http::Headers& request) {
     throw Error::http(403, "pages of other sites may not log in here");
 }
 
-http::Response start_session(const identity::Userid& user, const router::RpcEnvironment& env) {
-  auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string(), access_control::ticket_time(user));
+http::Response start_session(const identity::Userid& user, std::int64_t ticket_time,
+                             const router::RpcEnvironment& env) {
+  auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string(), ticket_time);
   std::string csrf_token = auth_api::make_csrf_token(auth_api::csrf_secret(), user);
   env.log_auth_success(user.to_string());
   std::string cookie = ticket.sign(auth_api::keyring());

@@ -18,8 +18,8 @@ http::Response login_answer(const TicketResponse& answer);
 // Throws where a page of somebody else sends the login, as browsers say: its reader would go on as another user.
 void refuse_foreign_login(const http::Headers& request);
 
-// For a user who has proved who he is: a new ticket and a line in the authentication log.
-http::Response start_session(const identity::Userid& user, const router::RpcEnvironment& env);
+// For a user who has proved who he is: a new ticket of this time and a line in the authentication log.
+http::Response start_session(const identity::Userid& user, std::int64_t ticket_time, const router::RpcEnvironment& env);
 
 // The browser forgets the ticket, which itself stays valid until it is too old.
 http::Response end_session();

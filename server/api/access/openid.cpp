@@ -1,4 +1,5 @@
 // Logins at an identity provider: the browser is sent there, and what it brings back is exchanged for a ticket.
+#include "access-control/deletions.hpp"
 #include "access-control/user_info.hpp"
 #include "auth-api/request_auth.hpp"
 #include "json/view.hpp"
@@ -94,8 +95,13 @@ void check_user(const OpenIdRealmConfig& realm, const Userid& id, const JsonValu
   create_user(id, claims);
 }
 
+struct Login {
+  Userid user;
+  std::int64_t ticket_time;
+};
+
 // `name` is what the log calls somebody who is refused.
-Async<Userid> check_login(FinishLogin login, std::optional<std::string>& name) {
+Async<Login> check_login(FinishLogin login, std::optional<std::string>& name) {
   const auto brought = read_json<openid::PublicAuthState>(login.state);
   const auto state = openid::check_login_state(auth_api::csrf_secret(), brought);
   const OpenIdRealmConfig realm = co_await async::blocking([=] { return find_realm(brought.realm); });
@@ -104,11 +110,12 @@ Async<Userid> check_login(FinishLogin login, std::optional<std::string>& name) {
   const std::string user = user_name(realm, claims);
   const Userid id = Userid::parse(fmt::format("{}@{}", user, realm.realm));
   name = user;
+  const std::int64_t ticket_time = access_control::ticket_time(id);
   co_await async::blocking([=] {
     openid::use_login_state(kStates, brought);
     check_user(realm, id, claims);
   });
-  co_return id;
+  co_return Login{id, ticket_time};
 }
 
 Async<http::Response> finish_login(http::Request request, FinishLogin login, RpcEnvironment env) {
@@ -116,8 +123,8 @@ Async<http::Response> finish_login(http::Request request, FinishLogin login, Rpc
   std::optional<std::string> name;
   std::string refusal;
   try {
-    const Userid user = co_await check_login(std::move(login), name);
-    co_return auth::start_session(user, env);
+    const auto [user, ticket_time] = co_await check_login(std::move(login), name);
+    co_return auth::start_session(user, ticket_time, env);
   } catch (const std::exception& error) {
     refusal = error.what();
   }

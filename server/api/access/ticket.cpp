@@ -134,9 +134,9 @@ Async<Outcome> check_login(CreateTicket login, auth_api::ClientIp client, bool a
                         co_await async::blocking([=] { return tfa::authentication_challenge(login.username); })};
 }
 
-http::Response ask_for_second_factor(const Userid& user, std::string_view challenge) {
+http::Response ask_for_second_factor(const Userid& user, std::int64_t ticket_time, std::string_view challenge) {
   AuthTicket ticket(std::string(auth_api::kLoginPrefix), fmt::format("{}{}", auth_api::kSecondFactorMark, challenge),
-                    access_control::ticket_time(user));
+                    ticket_time);
   return auth::login_answer(
       {.csrf_token = "invalid", .ticket = ticket.sign(auth_api::keyring(), user.to_string()), .username = user});
 }
@@ -144,6 +144,7 @@ http::Response ask_for_second_factor(const Userid& user, std::string_view challe
 // Only the log learns why a login is refused.
 Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool accepts_tickets) {
   if (!login.password) throw Error("no password provided");
+  const std::int64_t ticket_time = access_control::ticket_time(login.username);
   Outcome outcome;
   std::optional<std::string> refusal;
   try {
@@ -156,8 +157,8 @@ Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool
     throw Error::http(401, "permission check failed.");
   }
   if (outcome.only_confirmed) co_return auth::login_answer({.username = login.username});
-  if (outcome.challenge) co_return ask_for_second_factor(login.username, *outcome.challenge);
-  co_return auth::start_session(login.username, env);
+  if (outcome.challenge) co_return ask_for_second_factor(login.username, ticket_time, *outcome.challenge);
+  co_return auth::start_session(login.username, ticket_time, env);
 }
 
 // A ticket in the cookie renews itself. Where it is refused, the password given beside it is tried.
