@@ -33,8 +33,9 @@ class LookUps {
     std::lock_guard lock(mutex_);
     auto& open = open_[host];
     if (!open) {
-      open = std::make_shared<LookUp>();
-      pool(detail::Pool::kNames).post([this, host, look_up = open] { answer(host, *look_up); });
+      const auto look_up = std::make_shared<LookUp>();
+      pool(detail::Pool::kNames).post([this, host, look_up] { answer(host, *look_up); });
+      open = look_up;  // only now: nobody must wait for one that could not begin
     }
     return open;
   }

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -22,8 +23,14 @@ void ThreadPool::post(std::move_only_function<void()> job) {
   if (!idle_.empty()) {
     wake_newest();
   } else if (threads_ < most_threads_) {
-    std::thread([this] { work(); }).detach();
-    ++threads_;
+    try {
+      std::thread([this] { work(); }).detach();
+      ++threads_;
+    } catch (const std::system_error&) {
+      if (threads_ > 0) return;  // one of the others comes to it
+      jobs_.pop_back();
+      throw;
+    }
   }
 }
 
