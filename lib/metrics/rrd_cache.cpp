@@ -19,6 +19,7 @@ namespace {
 
 constexpr std::size_t kFilesPerSync = 4096;
 constexpr std::size_t kMostSeries = 100'000;  // of one remote: ten thousand guests have as many
+constexpr std::size_t kMostRefused = 100;     // values that wait until their series gets its place
 constexpr std::size_t kLoggedFailures = 10;   // of one pass; a full disk would fail them all
 
 double seconds_since(std::chrono::steady_clock::time_point start) {
@@ -323,10 +324,13 @@ void RrdCache::write_back() {
     for (const Write& write : writes) {
       if (write.outcome == Write::done && !failure) {
         std::erase_if(write.series->pending, [&](const Point& point) { return point.time <= write.last_update; });
-      } else {
-        write.series->changed = true;
-        complete &= write.outcome == Write::refused;  // a bad name costs only itself
+        continue;
       }
+      write.series->changed = true;
+      if (write.outcome != Write::refused)
+        complete = false;
+      else if (write.series->pending.size() > kMostRefused)  // a bad name costs only itself
+        write.series->pending.clear();
     }
   }
   if (closing_) return;
