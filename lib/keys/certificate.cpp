@@ -1,5 +1,6 @@
 #include "keys/certificate.hpp"
 
+#include <algorithm>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 
@@ -83,7 +84,9 @@ CertificatePair create_self_signed_certificate(const std::string& product, const
 
   X509_NAME* name = X509_get_subject_name(certificate);
   add_name(name, "O", product);
-  add_name(name, "OU", sys::random_uuid());
+  std::string unit = sys::random_uuid();
+  std::ranges::transform(unit, unit.begin(), ::toupper);
+  add_name(name, "OU", unit);
   add_name(name, "CN", host.size() > kLongestCommonName ? node : host);  // the alternative names hold it in any case
   require(X509_set_issuer_name(certificate, name) == 1);
   require(X509_set_pubkey(certificate, key.get()) == 1);

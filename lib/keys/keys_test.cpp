@@ -11,7 +11,7 @@
 namespace keys {
 namespace {
 
-using testing::ElementsAre, testing::EndsWith, testing::HasSubstr, testing::StartsWith;
+using testing::ElementsAre, testing::HasSubstr, testing::StartsWith;
 
 TEST(SelfSigned, IsForEveryNameOfTheHost) {
   const std::string long_domain = "region-west-1.department.internal.an-even-longer-label.example.org";
@@ -22,7 +22,7 @@ TEST(SelfSigned, IsForEveryNameOfTheHost) {
   for (const auto& [domain, common_name] : cases) {
     auto pair = create_self_signed_certificate("Fleet", "alpha", domain);
     auto info = certificate_info_from_pem("label", pair.certificate);
-    EXPECT_THAT(info.subject, testing::AllOf(StartsWith("O = Fleet, OU = "), EndsWith(", CN = " + common_name)));
+    EXPECT_THAT(info.subject, testing::MatchesRegex("O = Fleet, OU = [0-9A-F-]{36}, CN = " + common_name));
     EXPECT_EQ(info.issuer, info.subject);
     EXPECT_THAT(info.san, ElementsAre("IP: [127, 0, 0, 1]", "IP: [0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1]",
                                       "DNS: localhost", "DNS: alpha", "DNS: alpha." + *domain));
