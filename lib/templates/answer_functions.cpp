@@ -90,16 +90,18 @@ JsonValue items(Arguments arguments) {
   return pairs;
 }
 
+std::pair<std::int64_t, std::int64_t> ends_of_range(Arguments arguments) {
+  if (!is_given(arguments, 1)) return {0, integer(*arguments[0])};
+  return {integer(*arguments[0]), integer(*arguments[1])};
+}
 JsonValue range(Arguments arguments) {
-  const bool has_start = is_given(arguments, 1);
-  const std::int64_t start = has_start ? integer(*arguments[0]) : 0, end = integer(*arguments[has_start ? 1 : 0]);
   JsonValue numbers = JsonValue::array();
-  for (std::int64_t i = start; i < end; ++i) numbers.push_back(i);
+  for (auto [i, end] = ends_of_range(arguments); i < end; ++i) numbers.push_back(i);
   return numbers;
 }
 std::size_t size_of_range(Arguments arguments) {
-  const double start = is_given(arguments, 1) ? number(*arguments[0]) : 0, end = number(*arguments.back());
-  return end > start ? static_cast<std::size_t>(std::min(end - start, 1e15)) * size_of(0) : 0;
+  const auto [start, end] = ends_of_range(arguments);
+  return end > start ? times(size_of(0), static_cast<std::size_t>(end) - static_cast<std::size_t>(start)) : 0;
 }
 
 Functions all_functions() {
