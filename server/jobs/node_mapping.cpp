@@ -57,9 +57,8 @@ void remember(const Remote& remote, const Answers& answers) {
 std::set<std::string> asked;
 
 Async<void> ask_cluster(Remote remote, std::string configuration, async::Semaphore writing) {
-  std::vector<Async<HostAnswer>> questions;
-  for (const auto& node : remote.nodes) questions.push_back(ask_host(remote, node.hostname));
-  const Answers answers = co_await async::all(std::move(questions));
+  const Answers answers =
+      co_await async::on_all(remote.nodes, [&](const auto& node) { return ask_host(remote, node.hostname); });
   try {
     const auto turn = co_await writing.acquire();
     co_await async::blocking([=] {

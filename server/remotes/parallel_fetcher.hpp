@@ -90,10 +90,10 @@ Async<NodeResult<Answer<Call>>> call_remote(const Call& call, const Remote& remo
   co_return co_await call_node(call, remote, "localhost");
 }
 
-// One coroutine for each remote, in the same order.
+// The outcome of one coroutine for each remote.
 template <class Outcome>
-Async<FetchResults<Outcome>> gather(const std::vector<Remote>& remotes, std::vector<Async<Outcome>> members) {
-  auto outcomes = co_await async::all(std::move(members));
+Async<FetchResults<Outcome>> gather(const std::vector<Remote>& remotes, auto act) {
+  auto outcomes = co_await async::on_all(remotes, std::move(act));
   FetchResults<Outcome> results;
   for (std::size_t i = 0; i < remotes.size(); ++i)
     results.insert({remotes[i].id, {remotes[i].type, std::move(outcomes[i].value())}});
@@ -103,9 +103,8 @@ Async<FetchResults<Outcome>> gather(const std::vector<Remote>& remotes, std::vec
 template <class Call, class List>
 Async<FetchResults<RemoteResult<Answer<Call>>>> run_on_all_nodes(std::vector<Remote> remotes, Call call, List list) {
   const async::Semaphore all(kCallsAtOnce);
-  std::vector<Async<RemoteResult<Answer<Call>>>> members;
-  for (const Remote& remote : remotes) members.push_back(call_all_nodes(call, list, remote, all));
-  co_return co_await gather(remotes, std::move(members));
+  co_return co_await gather<RemoteResult<Answer<Call>>>(
+      remotes, [&](const Remote& remote) { return call_all_nodes(call, list, remote, all); });
 }
 
 }  // namespace detail
@@ -128,9 +127,8 @@ template <class Call>
 Async<FetchResults<NodeResult<detail::Answer<Call>>>> run_on_all_remotes(std::vector<zek_config::Remote> remotes,
                                                                          Call call) {
   const async::Semaphore all(kCallsAtOnce);
-  std::vector<Async<NodeResult<detail::Answer<Call>>>> members;
-  for (const auto& remote : remotes) members.push_back(detail::call_remote(call, remote, all));
-  co_return co_await detail::gather(remotes, std::move(members));
+  co_return co_await detail::gather<NodeResult<detail::Answer<Call>>>(
+      remotes, [&](const zek_config::Remote& remote) { return detail::call_remote(call, remote, all); });
 }
 
 }  // namespace server

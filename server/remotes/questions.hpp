@@ -87,10 +87,8 @@ struct AnswerOf {
 template <class Call, class T = std::invoke_result_t<const Call&, zek_config::Remote, async::Semaphore>::value_type>
 Async<std::vector<AnswerOf<T>>> ask_all(std::vector<zek_config::Remote> remotes, Call call) {
   const async::Semaphore places(kCallsAtOnce);
-  auto ask = [&](const zek_config::Remote& remote) -> Async<T> { co_return co_await call(remote, places); };
-  std::vector<Async<T>> calls;
-  for (const zek_config::Remote& remote : remotes) calls.push_back(ask(remote));
-  auto answers = co_await async::all(std::move(calls));
+  auto answers = co_await async::on_all(
+      remotes, [&](const zek_config::Remote& remote) -> Async<T> { co_return co_await call(remote, places); });
   std::vector<AnswerOf<T>> all;
   for (std::size_t i = 0; i < remotes.size(); ++i) all.push_back({std::move(remotes[i]), std::move(answers[i])});
   co_return all;

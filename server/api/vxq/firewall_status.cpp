@@ -161,10 +161,8 @@ Async<RemoteFirewallSummary> summarize_remote(Remote remote, Interview interview
     const auto place = co_await own.acquire();
     co_return co_await summarize_node(cluster, remote.id, std::move(node), known, interview);
   };
-  std::vector<Async<NodeFirewallSummary>> members;
-  for (const std::string& node : *nodes) members.push_back(summarize(node));
   RemoteFirewallSummary summary{.remote = remote.id, .status = status};
-  for (auto& node : co_await async::all(std::move(members))) summary.nodes.push_back(std::move(node.value()));
+  for (auto& node : co_await async::on_all(*nodes, summarize)) summary.nodes.push_back(std::move(node.value()));
   co_return summary;
 }
 

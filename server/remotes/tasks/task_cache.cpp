@@ -236,7 +236,6 @@ void add_tracked_task_to_cache(const WritableTaskCache& cache, TaskCacheItem tas
 
 void apply_task_journal(const WritableTaskCache& cache) {
   if (!fs::exists(cache.file("journal"))) return;
-  create_initial_archives(cache, sys::epoch_i64());
   const auto begin = std::chrono::steady_clock::now();
   logging::info("applying task cache journal");
   create_initial_archives(cache, sys::epoch_i64());  // what has no archive to go to would be lost
