@@ -44,11 +44,12 @@ def test_an_address_of_another_cluster_is_never_taken_for_this_one(client, conso
     wait_for(lambda: mapping()["split"].get("astray") == [other_host])
 
     own.nodes[0].refuse()
-    asked = len(other.requests)
+    other.requests.clear()
     for method, path in (("POST", "qemu/100/stop"), ("GET", "resources"),
                          ("GET", f"cluster-status?target-endpoint={other_host}")):
         assert not client.request(method, f"vxq/remotes/split/{path}").json["success"]
-    assert len(other.requests) == asked and not other.tasks
+    # It is only asked who it is, which the background job does as well.
+    assert {request.path for request in other.requests} <= {"cluster/status"} and not other.tasks
     own.nodes[0].serve()
     assert client.get("vxq/remotes/split/cluster-status")[0]["name"] == "split"
 

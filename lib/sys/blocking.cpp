@@ -1,7 +1,6 @@
 #include "sys/blocking.hpp"
 
 #include <cstdlib>
-#include <fmt/format.h>
 
 #include "text/complain.hpp"
 

@@ -53,7 +53,7 @@ TEST(Commands, HandTheirLinesOverAsTheyCome) {
   std::string lines;
   const auto started = std::chrono::steady_clock::now();
   const CommandOutput output = execute(
-      {.arguments = {"sh", "-c", "printf 'a\\r\\n\\nb' ; sleep 0.1; echo c; echo d >&2; printf e; exec sleep 60"},
+      {.arguments = {"sh", "-c", "printf 'a\\r\\n\\nb' ; sleep 0.1; echo c; printf e; echo d >&2; exec sleep 60"},
        .each_line = [&](std::string_view line, bool is_error) { lines.append(line) += is_error ? '!' : '|'; },
        .is_given_up = [&] { return lines.contains('d'); }});
   EXPECT_EQ(lines, "a||bc|d!e|");
