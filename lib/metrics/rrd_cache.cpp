@@ -34,6 +34,8 @@ bool is_series_path(std::string_view path) {
   });
 }
 
+std::string owner_of(std::string_view path) { return std::string(path.substr(0, path.find('/', path.find('/') + 1))); }
+
 // Whoever lacks something now may try again later.
 bool is_shortage(int error) { return error == EMFILE || error == ENFILE || error == ENOMEM; }
 
@@ -124,7 +126,7 @@ std::size_t RrdCache::replay(const Journal& current) {
       } catch (const Error& error) {
         return skip(error);
       }
-      const std::lock_guard lock(mutex_);
+      const auto lock = lock_for(line->path);
       try {
         find_or_load(line->path, line->type).add(line->time, line->value);
       } catch (const SystemError& error) {
@@ -170,6 +172,23 @@ std::optional<Database> RrdCache::load(const std::string& path) const {
   }
 }
 
+// Remotes name their series, which are kept for good, so those of each owner are counted. Nobody else waits for that:
+// there may be as many files.
+std::unique_lock<std::mutex> RrdCache::lock_for(std::string_view path) {
+  std::unique_lock lock(mutex_);
+  if (series_.contains(path)) return lock;
+  const std::string owner = owner_of(path);
+  if (counts_.contains(owner)) return lock;
+  lock.unlock();
+  std::size_t count = 0;
+  if (is_directory(directory_ / owner))
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
+      count += entry.is_regular_file();
+  lock.lock();
+  counts_.try_emplace(owner, count);
+  return lock;
+}
+
 RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType type) {
   if (const auto known = series_.find(path); known != series_.end()) return known->second;
   for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1))
@@ -180,28 +199,20 @@ RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType t
   if (const auto database = load(name)) {
     series.source = database->source;
   } else {
-    count_new_series(path);
+    const std::string owner = owner_of(path);
+    std::size_t& count = counts_.at(owner);
+    if (count >= kMostSeries) throw BadName("{} has {} series already", owner, kMostSeries);
+    ++count;
     series.source.dst = type;
     series.changed = true;
   }
   return series_.emplace(name, std::move(series)).first->second;
 }
 
-// Remotes name their series, which are kept for good.
-void RrdCache::count_new_series(std::string_view path) {
-  const std::string owner(path.substr(0, path.find('/', path.find('/') + 1)));
-  const auto [count, is_first] = counts_.try_emplace(owner);
-  if (is_first && is_directory(directory_ / owner))
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
-      count->second += entry.is_regular_file();
-  if (count->second >= kMostSeries) throw BadName("{} has {} series already", owner, kMostSeries);
-  ++count->second;
-}
-
 void RrdCache::update_rrd_value(std::string_view path, double time, double value, DataSourceType type) {
   if (!is_series_path(path)) throw BadName("invalid path when trying to update value: {}", path);
   const std::string line = JournalLine{time, value, type, path}.to_string();
-  const std::lock_guard lock(mutex_);
+  const auto lock = lock_for(path);
   if (!journal_) throw Error("metric store is closed");
   Series& series = find_or_load(path, type);
   journal_->append(line);

@@ -66,8 +66,8 @@ class RrdCache {
   struct Write;
 
   std::optional<Database> load(const std::string& path) const;
+  std::unique_lock<std::mutex> lock_for(std::string_view path);
   Series& find_or_load(std::string_view path, DataSourceType type);
-  void count_new_series(std::string_view path);
   std::size_t replay(const Journal& journal);
   void write_file(Write& write);
   void put_in_place(const Write& write) const;
@@ -80,7 +80,7 @@ class RrdCache {
   mutable std::mutex mutex_;  // of the next three; never held while files are written back
   std::optional<Journal> journal_;
   std::unordered_map<std::string, Series, text::Hash, std::equal_to<>> series_;
-  std::unordered_map<std::string, std::size_t> counts_;  // of the series of each owner that got new ones
+  std::unordered_map<std::string, std::size_t> counts_;  // of the series of each owner that may get new ones
 
   std::mutex write_back_mutex_;  // held by whoever works on all files
   std::atomic<bool> closing_ = false, replaying_ = false;

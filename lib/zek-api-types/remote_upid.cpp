@@ -29,6 +29,7 @@ RemoteType type_of(std::string_view upid) {
 
 RemoteUpid RemoteUpid::create(std::string remote, std::string upid) {
   check_remote(remote);
+  if (upid.size() > 500) throw Error("invalid upid: no task has one of {} characters", upid.size());  // they are kept
   const RemoteType type = type_of(upid);
   return {std::move(remote), std::move(upid), type};
 }

@@ -19,7 +19,8 @@ Async<HostAnswer> ask_host(Remote remote, std::string host) {
   const vxq::VxqClient node(connect_to_endpoint(remote, host));
   HostAnswer answer{.host = host};
   for (auto& entry : co_await async::with_time_limit(kPatience, node(vxq::get_cluster_status))) {
-    if (!schema::fits(zek::kNode, entry.name) || answer.cluster.nodes.size() == kMostNodes) continue;
+    if (!schema::fits(zek::kNode, entry.name) || entry.name.size() > kLongestNodeName) continue;
+    if (answer.cluster.nodes.size() == kMostNodes) continue;
     if (entry.type == "cluster") answer.cluster.name = entry.name;
     if (entry.type != "node") continue;
     if (entry.local.value_or(false)) answer.node_name = entry.name;

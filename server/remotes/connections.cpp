@@ -172,7 +172,8 @@ Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster) {
   auto nodes = co_await cluster(vxq::list_nodes);
   if (nodes.size() > kMostNodes) throw Error("the cluster claims to have {} nodes", nodes.size());
   std::vector<std::string> names;
-  for (auto& node : nodes) names.push_back(std::move(node.node));
+  for (auto& node : nodes)
+    if (node.node.size() <= kLongestNodeName) names.push_back(std::move(node.node));
   co_return names;
 }
 

@@ -32,8 +32,8 @@ zek_config::Remote configured_remote(std::string_view id, zek_config::RemoteType
 vxq::VxqClient connect_to_cluster(std::string_view id);
 vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optional<std::string>& endpoint);
 
-// No cluster has more.
-inline constexpr std::size_t kMostNodes = 1000;
+// No cluster has more, and no name of a node is longer.
+inline constexpr std::size_t kMostNodes = 1000, kLongestNodeName = 63;
 
 // The names of its nodes, as the cluster lists them. Callers ask all of them at once, so a longer list is refused.
 Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster);

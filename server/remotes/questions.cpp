@@ -31,11 +31,6 @@ Async<void> Questions::wait(Question& question, async::Semaphore::Permit place) 
   if (!question.ended.is_set()) give_up(question);
 }
 
-bool Questions::is_silent(const std::string& name) const {
-  const std::lock_guard lock(mutex_);
-  return silent_.contains(name);
-}
-
 Question Questions::open(std::string to, Clock::time_point end) {
   const auto now = Clock::now();
   const std::lock_guard lock(mutex_);

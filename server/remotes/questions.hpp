@@ -9,6 +9,7 @@
 
 #include "async/semaphore.hpp"
 #include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/shared_names.hpp"
 
 namespace server {
 
@@ -54,7 +55,7 @@ class Questions {
   Async<void> wait(Question& question, async::Semaphore::Permit place);
 
   // Whether no answer came in time when he was asked last.
-  bool is_silent(const std::string& name) const;
+  bool is_silent(const std::string& name) const { return silent_.contains(name); }
 
  private:
   template <class T>
@@ -71,9 +72,9 @@ class Questions {
   void close(Question& question, const std::exception_ptr& error);
   void give_up(Question& question);
 
-  mutable std::mutex mutex_;
-  std::set<std::string> silent_;  // when they were asked last
-  std::set<std::string> asked_;   // those of them whom a question is under way to
+  SharedNames silent_;  // when they were asked last
+  std::mutex mutex_;
+  std::set<std::string> asked_;  // those of them whom a question is under way to
 };
 
 template <class T>

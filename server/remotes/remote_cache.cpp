@@ -19,6 +19,11 @@ NamespacedCache NamespacedCache::while_wanted(std::function<bool()> is_wanted) c
   return cache;
 }
 
+void NamespacedCache::erase(std::string_view key) const {
+  const auto guard = lock(sys::LockKind::kExclusive);
+  fs::remove(path_of(key));
+}
+
 void NamespacedCache::clear() const {
   const auto guard = lock(sys::LockKind::kExclusive);
   fs::remove_all(directory_ / name_);

@@ -75,7 +75,8 @@ class NamespacedCache {
     return value;
   }
 
-  // Forgets all entries.
+  // Forgets one entry, or all.
+  void erase(std::string_view key) const;
   void clear() const;
 
  private:

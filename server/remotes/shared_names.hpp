@@ -1,4 +1,5 @@
-// A set of names that all threads share, such as those of the remotes that were silent when they were asked last.
+// A set of names that all threads share, such as those of the remotes that were silent when they were asked last. As
+// remotes may invent names of nodes, it is emptied when it has 100,000: what is forgotten is soon noted again.
 #pragma once
 #include <mutex>
 #include <set>
@@ -16,6 +17,7 @@ class SharedNames {
   // Returns whether it is new.
   bool insert(const std::string& name) {
     std::lock_guard lock(mutex_);
+    if (names_.size() >= 100'000) names_.clear();
     return names_.insert(name).second;
   }
   void erase(const std::string& name) {

@@ -24,7 +24,7 @@ std::string show(const CephClustersConfig& known) {
   return text;
 }
 
-TEST(Ceph, RemotesAddOnlySoManyMembers) {
+TEST(Ceph, RemotesAddOnlySoManyClustersAndMembers) {
   std::vector<std::string> invented;
   for (int i = 0; i < 1000; ++i) invented.push_back(fmt::format("n{}", i));
   CephClustersConfig known;
@@ -33,6 +33,13 @@ TEST(Ceph, RemotesAddOnlySoManyMembers) {
     merge_detected_ceph_clusters(known, probes, [](const std::string&) { return true; });
   }
   EXPECT_EQ(known.members.size(), 101);  // the first cluster is r1's alone
+
+  for (int i = 0; i < 100; ++i) {
+    std::vector<CephProbe> probes{{"r3", found, fmt::format("fsid-{:04}", i), {"x"}}};
+    merge_detected_ceph_clusters(known, probes, [](const std::string&) { return true; });
+    EXPECT_EQ(probes[0].outcome, i < 10 ? found : no_ceph);  // its status isn't kept either
+  }
+  EXPECT_EQ(known.clusters.size(), 12);
 }
 
 TEST(Ceph, ClustersFollowWhatRemotesReport) {
@@ -45,7 +52,7 @@ TEST(Ceph, ClustersFollowWhatRemotesReport) {
       {"nothing yet", {{"r0", no_ceph}, {"r9", failed}}, ""},
       {"the first remote that reports a cluster has it",
        {{"r1", found, a, {"x", "y"}}, {"r2", found, a, {"x", "y", "w"}}, {"r3", found, b, {}}},
-       "fsid-aaaa detected x@r1 y@r1; fsid-bbbb detected"},
+       "fsid-aaaa detected x@r1 y@r1"},
       {"another one can't even say that it is still there",
        {{"r1", no_ceph}, {"r2", found, a, {"x", "w"}}, {"r3", found, b, {"x"}}},
        "fsid-aaaa gone since 2 x@r1 y@r1; fsid-bbbb detected x@r3"},
@@ -57,16 +64,16 @@ TEST(Ceph, ClustersFollowWhatRemotesReport) {
        "fsid-aaaa unreachable x@r1 y@r1 z@r1; fsid-bbbb detected x@r3"},
       {"its remote knows nothing of it",
        {{"r1", no_ceph}, {"r3", found, "fsid-cccc", {}}},
-       "fsid-aaaa gone since 5 x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected"},
+       "fsid-aaaa gone since 5 x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3"},
       {"the first time counts; nobody was asked about the second",
        {{"r1", failed}},
-       "fsid-aaaa unreachable since 5 x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected"},
+       "fsid-aaaa unreachable since 5 x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3"},
       {"ids that belong to others, or can't be ids",
        {{"r8", found, "fsid", {"bbbb"}}, {"r8", found, "fsid-aaaa-x", {"n"}}, {"r1", found, a, {"no name", "../x"}}},
-       "fsid detected; fsid-aaaa detected x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected"},
+       "fsid-aaaa detected x@r1 y@r1 z@r1; fsid-bbbb gone since 5 x@r3"},
       {"a remote that is gone leaves its cluster to others",
        {{"r2", found, a, {"w", "x"}}},
-       "fsid detected; fsid-aaaa detected w@r2 x@r2 y@r1 z@r1; fsid-bbbb gone since 5 x@r3; fsid-cccc detected",
+       "fsid-aaaa detected w@r2 x@r2 y@r1 z@r1; fsid-bbbb gone since 5 x@r3",
        "r1"},
   };
   CephClustersConfig known;

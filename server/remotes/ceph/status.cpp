@@ -64,8 +64,12 @@ Connection connect_ceph_cluster(const std::vector<CephMember>& members) {
 static std::string cache_key(std::string_view cluster) { return fmt::format("ceph-status-{}", cluster); }
 
 // The cache lies in memory, and clusters may be invented. Real ones have some 100 KB to say.
-void cache_ceph_status(const std::string& cluster, const JsonValue& status) {
+static void check_length(const JsonValue& status) {
   if (json::to_text(status).size() > 4 << 20) throw Error("it is longer than 4 MiB");
+}
+
+void cache_ceph_status(const std::string& cluster, const JsonValue& status) {
+  check_length(status);
   global_cache().set(cache_key(cluster), status, sys::epoch_i64());
 }
 
@@ -74,10 +78,14 @@ std::optional<JsonValue> read_cached_ceph_status(const std::string& cluster, std
   return entry ? std::optional(std::move(entry->value)) : std::nullopt;
 }
 
+void forget_ceph_status(const std::string& cluster) { global_cache().erase(cache_key(cluster)); }
+
 static Async<JsonValue> fetch_status(std::string cluster, std::vector<CephMember> members) {
   const Connection connection = connect_ceph_cluster(members);
   try {
-    co_return co_await connection.remote(vxq::get_ceph_cluster_status);
+    JsonValue status = co_await connection.remote(vxq::get_ceph_cluster_status);
+    check_length(status);
+    co_return status;
   } catch (const Error&) {
     throw with_context(fmt::format("ceph cluster {}: failed to read status", cluster));
   }

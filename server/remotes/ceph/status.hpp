@@ -115,9 +115,10 @@ struct Connection {
 // Through the first member whose remote is configured. This reads files and contacts nobody.
 Connection connect_ceph_cluster(const std::vector<CephMember>& members);
 
-// Every status that a remote tells is kept for all who ask later. Both block.
+// Every status that a remote tells is kept for all who ask later. These block.
 void cache_ceph_status(const std::string& cluster, const JsonValue& status);
 std::optional<JsonValue> read_cached_ceph_status(const std::string& cluster, std::int64_t max_age);
+void forget_ceph_status(const std::string& cluster);
 
 // The status as it was less than `max_age` seconds ago, or as it is now.
 Async<JsonValue> fetch_ceph_status_cached(std::string cluster, std::vector<CephMember> members, std::int64_t max_age);

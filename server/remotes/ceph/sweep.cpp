@@ -85,11 +85,22 @@ void add_member(CephClustersConfig& known, const CephProbe& probe, const std::st
       .id = id, .cluster = probe.fsid, .kind = CephMemberKind::vxq, .remote = probe.remote, .node = node};
 }
 
-// How many members a remote may still add. They are kept for good, and real clusters have a handful.
-std::size_t room_for_members(const CephClustersConfig& known, const std::string& remote) {
-  constexpr std::ptrdiff_t kMost = 100;
-  const auto is_own = [&](const auto& member) { return member.second.remote == remote; };
-  return static_cast<std::size_t>(std::max<std::ptrdiff_t>(0, kMost - std::ranges::count_if(known.members, is_own)));
+// How many members a remote may still add to the cluster that it reports. All are kept for good. Real remotes have one
+// cluster at a time, and a handful of members.
+std::size_t room_for_members(const CephClustersConfig& known, const CephProbe& probe) {
+  constexpr std::size_t kMostClusters = 10, kMostMembers = 100;
+  std::set<std::string_view> clusters{probe.fsid};
+  std::size_t members = 0;
+  for (const auto& [_, member] : known.members) {
+    if (member.remote != probe.remote) continue;
+    clusters.insert(member.cluster);
+    ++members;
+  }
+  return clusters.size() > kMostClusters ? 0 : kMostMembers - std::min(members, kMostMembers);
+}
+
+bool has_members(const CephClustersConfig& known, const std::string& cluster) {
+  return std::ranges::any_of(known.members, [&](const auto& member) { return member.second.cluster == cluster; });
 }
 
 // Takes in what these remotes have said. One of them may have been removed meanwhile.
@@ -124,15 +135,20 @@ void merge_detected_ceph_clusters(CephClustersConfig& known, std::vector<CephPro
       continue;
     }
     if (known.members.contains(probe.fsid)) continue;
-    CephCluster& cluster = known.clusters.try_emplace(probe.fsid, CephCluster{.id = probe.fsid}).first->second;
-    if (cluster.forgotten) continue;
-    cluster.state = CephClusterState::detected;
-    cluster.last_seen_missing.reset();
-    const std::size_t room = room_for_members(known, probe.remote);
+    const auto before = known.clusters.find(probe.fsid);
+    if (before != known.clusters.end() && before->second.forgotten) continue;
+    const std::size_t room = room_for_members(known, probe);
     if (probe.quorum_nodes.size() > room)
-      logging::warn("remote {} reports more members of ceph clusters than any has: only some are kept", probe.remote);
+      logging::warn("remote {} reports more ceph clusters or members than any has: only some are kept", probe.remote);
     for (const std::string& node : probe.quorum_nodes | std::views::take(room))
       add_member(known, probe, node, is_configured);
+    if (!has_members(known, probe.fsid)) {
+      probe.outcome = CephProbe::no_ceph;
+      continue;
+    }
+    CephCluster& cluster = known.clusters.try_emplace(probe.fsid, CephCluster{.id = probe.fsid}).first->second;
+    cluster.state = CephClusterState::detected;
+    cluster.last_seen_missing.reset();
   }
 }
 
@@ -183,9 +199,9 @@ void remove_remote_from_ceph_registry(const std::string& id) {
   zek_config::edit_ceph_clusters([&](CephClustersConfig& known) {
     std::erase_if(known.members,
                   [&](const auto& member) { return member.second.has_remote() && member.second.remote == id; });
-    std::set<std::string> reachable;
-    for (const auto& [_, member] : known.members) reachable.insert(member.cluster);
-    std::erase_if(known.clusters, [&](const auto& cluster) { return !reachable.contains(cluster.first); });
+    const auto is_lost = [&](const auto& cluster) { return !has_members(known, cluster.first); };
+    for (const auto& cluster : known.clusters | std::views::filter(is_lost)) forget_ceph_status(cluster.first);
+    std::erase_if(known.clusters, is_lost);
   });
 }
 

@@ -21,7 +21,7 @@ struct CephProbe {
 
 // Adds what was found; what is known of a cluster already stays. A cluster that was forgotten is left alone. Each
 // belongs to the remote that it was first seen through, while that is configured: whoever sees a remote sees its
-// clusters, so the claims of others count as no Ceph.
+// clusters, so the claims of others count as no Ceph. So does one without members, which nobody could see.
 void merge_detected_ceph_clusters(zek_config::CephClustersConfig& known, std::vector<CephProbe>& probes,
                                   const std::function<bool(const std::string& remote)>& is_configured);
 

@@ -20,6 +20,7 @@ using zek_config::Remote, zek_config::Remotes;
 constexpr std::uint64_t kMostTasks = 5000;       // of one node at a time
 constexpr std::size_t kLongestText = 500;        // of what they say of a task: all of it is kept for a week
 constexpr std::size_t kMostBytes = 64 << 20;     // of all tasks of a remote at a time; its other nodes come next time
+constexpr std::size_t kToldFailures = 20;        // of its nodes at a time
 constexpr std::int64_t kFirstFetch = 7 * 86400;  // how far back a new node is asked
 constexpr auto kFullRound = 10min;               // between two passes that ask all remotes
 constexpr auto kPatience = 10s;                  // of a pass with its remotes; those that are silent go on behind it
@@ -112,12 +113,13 @@ Async<void> fetch_remote_tasks(Remote remote, std::shared_ptr<const State> state
   FetchedTasks fetched;
   if (results) {
     failing.erase(remote.id);
+    std::size_t failures = 0;
     for (const auto& [node, listed, duration] : *results) {
       const std::string name = fmt::format("{}/{}", remote.id, node);
       if (listed) {
         failing.erase(name);
         fetched.add(remote.id, node, *listed);
-      } else {
+      } else if (++failures <= kToldFailures) {
         logging::log(level_of_failure(name), "could not fetch tasks from remote '{}', node {}: {}", remote.id, node,
                      chain(listed.error()));
       }

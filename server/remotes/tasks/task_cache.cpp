@@ -1,10 +1,12 @@
 #include "server/remotes/tasks/task_cache.hpp"
 
 #include <algorithm>
+#include <ranges>
 #include <unistd.h>
 
 #include "config/cached_file.hpp"
 #include "logging/log.hpp"
+#include "server/remotes/connections.hpp"
 #include "sys/directory.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
@@ -25,6 +27,8 @@ static constexpr Fields kState{field<&State::remote_state>().named("remote-state
 constinit const RecordOf<State> State::record{kState};
 
 namespace {
+
+constexpr std::ptrdiff_t kMostFollowed = 5000;  // of one remote
 
 void raise_cutoff(std::map<std::string, RemoteState>& remotes, const std::string& remote, const std::string& node,
                   std::int64_t start) {
@@ -214,8 +218,11 @@ void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched, st
   const State before = read_task_cache_state(cache.config);
   State state = before;
   std::erase_if(state.tracked_tasks, [&](const auto& task) { return settled.contains(task); });
-  for (const auto& [remote, nodes] : fetched.cutoffs_)
+  for (const auto& [remote, nodes] : fetched.cutoffs_) {
+    auto& nodes_before = state.remote_state[remote].node_state;
+    if (nodes_before.size() > kMostNodes) nodes_before.clear();  // it invents new ones each time
     for (const auto& [node, known] : nodes.node_state) raise_cutoff(state.remote_state, remote, node, known.cutoff);
+  }
   if (state != before) write_state(cache, state);
 
   if (ended.empty()) return;
@@ -230,6 +237,15 @@ void add_tracked_task_to_cache(const WritableTaskCache& cache, TaskCacheItem tas
   state.tracked_tasks.insert(task.upid);
   auto active = read_active(cache);
   active.push_back(std::move(task));
+  // A remote may say for ever that they run.
+  auto own = active | std::views::filter([remote = active.back().upid.remote](const TaskCacheItem& each) {
+               return each.upid.remote == remote;
+             });
+  if (std::ranges::distance(own) > kMostFollowed) {
+    const auto oldest = std::ranges::min_element(own, {}, &TaskCacheItem::starttime).base();
+    state.tracked_tasks.erase(oldest->upid);
+    active.erase(oldest);
+  }
   write_active(cache, std::move(active));
   write_state(cache, state);
 }

@@ -106,7 +106,7 @@ class FetchedTasks {
 // Takes ended tasks in, and stops following them and the settled ones. Without news, nothing is written.
 void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched, std::set<zek::RemoteUpid> settled);
 
-// From now on the console follows this task, which it has just started.
+// From now on the console follows this task, which it has just started: the 5,000 newest ones of each remote.
 void add_tracked_task_to_cache(const WritableTaskCache& cache, TaskCacheItem task);
 
 // Moves all tasks from the journal to their archives.

@@ -108,6 +108,40 @@ TEST_F(TaskCache, BrokenFilesCostOnlyWhatIsBroken) {
   EXPECT_EQ(list().size(), 2u);
 }
 
+TEST_F(TaskCache, RemotesFillOnlyTheirOwnShare) {
+  const sys::StoppedClock clock(kStart);
+  const std::string status(500, 'x');
+  for (int pass = 0; pass < 3; ++pass) {
+    FetchedTasks fetched;
+    for (int node = 0; node < 1000; ++node) {  // new ones each time
+      Tasks tasks;
+      for (int i = 0; i < 20; ++i) {
+        tasks.push_back(task(fmt::format("{}-{}-{}", pass, node, i), kStart - 1 - pass, kStart));
+        tasks.back().status = status;
+      }
+      fetched.add("r1", fmt::format("{}-{}", pass, node), std::move(tasks));
+    }
+    TaskCacheItem honest = task(std::to_string(pass), kStart - kDay / 2, kStart);
+    honest.upid.remote = "r2";
+    fetched.add("r2", "node1", {honest});
+    add_tasks_to_cache(WritableTaskCache(config), std::move(fetched), {});
+  }
+  EXPECT_LE(read_task_cache_state(config).remote_state.at("r1").node_state.size(), 2000);
+  const auto tasks = list();
+  const auto of_liar = std::ranges::count(tasks, "r1", [](const TaskCacheItem& each) { return each.upid.remote; });
+  EXPECT_GT(of_liar, 45'000);
+  EXPECT_LT(of_liar, 55'000);
+  EXPECT_EQ(tasks.size() - of_liar, 3);  // though they are the oldest
+
+  std::string running;
+  for (int i = 0; i < 5000; ++i) running += to_line(task(std::to_string(i), kStart - i));
+  write("active", running);
+  add_tracked_task_to_cache(WritableTaskCache(config), task("new", kStart + 1));
+  const auto followed = rest_of(TaskArchiveIterator(ReadableTaskCache(config), true));
+  ASSERT_EQ(followed.size(), 5000);
+  EXPECT_EQ(followed.back().upid.upid, upid("4998"));
+}
+
 TEST_F(TaskCache, ArchivesMoveOnOnceADay) {
   EXPECT_TRUE(rotate_task_archives(WritableTaskCache(config), kStart));
   EXPECT_FALSE(rotate_task_archives(WritableTaskCache(config), kStart + kDay));

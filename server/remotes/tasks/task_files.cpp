@@ -90,6 +90,18 @@ std::string to_line(const TaskCacheItem& task) {
 TaskWriter::TaskWriter(const fs::path& path, const sys::CreateOptions& options)
     : file_(path, options), out_(file_.fd(), path.extension() == ".zst") {}
 
+void TaskWriter::write(const TaskCacheItem& task) {
+  constexpr std::size_t kMost = 32 << 20;
+  const std::string line = to_line(task);
+  std::size_t& size = sizes_[task.upid.remote];
+  const bool had_room = size <= kMost;
+  size += line.size();
+  if (size <= kMost)
+    out_.write(line);
+  else if (had_room)
+    logging::warn("remote {} has more tasks than any has: the oldest are forgotten", task.upid.remote);
+}
+
 void TaskWriter::replace() {
   out_.finish();
   file_.write({}, true);

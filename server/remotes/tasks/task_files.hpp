@@ -41,16 +41,19 @@ Tasks read_tasks(const std::filesystem::path& path, std::string_view complaint);
 
 std::string to_line(const TaskCacheItem& task);
 
-// Writes the new content of a file, which takes the place of the old one at the end.
+// Writes the new content of a file, which takes the place of the old one at the end. Remotes may invent tasks, so the
+// oldest ones of a remote are left out where it has more than 32 MiB: 100,000 tasks, as in a busy week, have half of
+// it.
 class TaskWriter {
  public:
   TaskWriter(const std::filesystem::path& path, const sys::CreateOptions& options);
-  void write(const TaskCacheItem& task) { out_.write(to_line(task)); }
+  void write(const TaskCacheItem& task);  // the newest first
   void replace();
 
  private:
   sys::TemporaryFile file_;
   sys::PieceWriter out_;
+  std::map<std::string, std::size_t> sizes_;  // by remote
 };
 
 // Holds the tasks that started from `starttime` on, up to that of the next archive.
