@@ -13,7 +13,7 @@ namespace async {
 
 enum class Next { kOldest, kNewest };  // of the jobs that wait for a thread
 
-// Threads that run jobs, started as they are needed up to a limit. Those that nobody has needed for a while end.
+// Threads that run jobs, started as they are needed up to a limit. All but one end when nobody needs them for long.
 class ThreadPool {
  public:
   ThreadPool(sys::Duty duty, std::size_t most_threads, Next next = Next::kOldest)

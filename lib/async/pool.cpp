@@ -47,7 +47,7 @@ bool ThreadPool::has_job(std::unique_lock<std::mutex>& lock) {
     idle_.push_back(&self);
     if (self.changed.wait_for(lock, kIdleTime, [&] { return self.is_woken; })) continue;
     std::erase(idle_, &self);
-    return false;
+    if (threads_ > 1) return false;  // the last one stays: others may leave no room for a new one
   }
   return !jobs_.empty();
 }
