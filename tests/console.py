@@ -194,9 +194,9 @@ def sign_ticket(fields: str, bound: str = "") -> str:
     return f"{fields}::{_base64(signature)}"
 
 
-def login_headers(user: str, age: int = -1) -> dict[str, str]:
-    """A ticket and a CSRF prevention token as a login gives them, signed here with the system's keys. They are a second
-    ahead: a former user of that name may have been deleted just now."""
+def login_headers(user: str, age: int = -60) -> dict[str, str]:
+    """A ticket and a CSRF prevention token as a login gives them, signed here with the system's keys. They are a minute
+    ahead: several former users of that name may have been deleted just now."""
     issued = f"{int(time.time()) - age:08X}"
     secret = (CONFIG / "auth/csrf.key").read_bytes()
     if not secret.endswith(b"="):  # a padded text is the secret as it stands
