@@ -107,8 +107,8 @@ void init_worker_tasks(const std::filesystem::path& base, const sys::CreateOptio
   auto own = std::make_unique<TaskFiles>(base / "tasks", file_options);
   try {
     sys::create_path(own->directory, own->with_mode(0755), own->with_mode(0755));
-  } catch (...) {
-    throw with_context("unable to create task log dir - " + chain(std::current_exception()));
+  } catch (const Error& error) {
+    throw Error("unable to create task log dir - {}", error.message());
   }
   const TaskFiles* none = nullptr;
   if (!files.compare_exchange_strong(none, own.get())) throw Error("init_worker_tasks failed - already initialized");
