@@ -9,6 +9,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include "logging/complaints.hpp"
 #include "logging/outputs.hpp"
 #include "text/error.hpp"
 
@@ -71,6 +72,20 @@ TEST(Log, LevelComesFromTheEnvironment) {
   for (const auto& [value, expected] : cases) EXPECT_EQ(log_all(value), expected) << (value ? value : "unset");
   for (const char* wrong : {"verbose", "6", "-1"})
     EXPECT_THAT(log_all(wrong), AllOf(StartsWith("env variable LEVEL found, but parsing failed: "), EndsWith(kInfo)));
+}
+
+TEST(Log, ManyComplaintsAreOneLine) {
+  const auto complain = [](int count) {
+    return in_process([=] {
+      setenv("NO_COLOR", "1", 1);
+      install_logger("LEVEL", Output::kConsole);
+      Complaints complaints(Level::kError);
+      for (int i = 1; i <= count; ++i) complaints.add([&] { return fmt::format("bad {}", i); });
+    });
+  };
+  EXPECT_EQ(complain(0), "");
+  EXPECT_EQ(complain(1), "error: bad 1\n");
+  EXPECT_EQ(complain(3), "error: bad 1 (and 2 more like this)\n");
 }
 
 TEST(Log, WorkerTasksHaveTheirOwnLog) {

@@ -4,7 +4,7 @@
 
 #include "client/client_error.hpp"
 #include "dqz-client/node.hpp"
-#include "logging/log.hpp"
+#include "logging/complaints.hpp"
 #include "server/metric_collection/store.hpp"
 #include "server/remotes/connections.hpp"
 #include "vxq-client/cluster.hpp"
@@ -29,22 +29,6 @@ Async<Batch> request_batch(Remote remote, std::int64_t start) {
   co_return Batch{std::move(answer.data)};
 }
 
-// Logs the first of many complaints about one batch, and how many there were.
-class Complaints {
- public:
-  void add(auto&& make_message) {
-    if (count_++ == 0) first_ = make_message();
-  }
-  ~Complaints() {
-    if (count_ == 1) logging::warn("{}", first_);
-    if (count_ > 1) logging::warn("{} (and {} more like this)", first_, count_ - 1);
-  }
-
- private:
-  std::size_t count_ = 0;
-  std::string first_;
-};
-
 std::optional<DataSourceType> type_of(const auto& type) {
   if (type == "gauge") return DataSourceType::gauge;
   if (type == "derive") return DataSourceType::derive;
@@ -55,7 +39,7 @@ std::optional<DataSourceType> type_of(const auto& type) {
 template <class Point>
 std::int64_t store_points(metrics::RrdCache& cache, const std::string& base, const std::vector<Point>& points,
                           std::int64_t now) {
-  Complaints of_type, of_time, of_series;
+  logging::Complaints of_type, of_time, of_series;
   std::unordered_set<std::string> unfinished;  // a series takes no value that is older than its last
   std::string shortage;
   std::int64_t most_recent = 0;

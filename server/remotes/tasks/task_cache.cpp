@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "config/cached_file.hpp"
-#include "logging/log.hpp"
+#include "logging/complaints.hpp"
 #include "server/remotes/connections.hpp"
 #include "sys/directory.hpp"
 #include "sys/read.hpp"
@@ -84,12 +84,13 @@ bool contains(const Tasks& sorted, const TaskCacheItem& task) {
   return std::ranges::binary_search(sorted, task, is_newer);
 }
 
-bool has_readable_upid(const TaskCacheItem& task) {
+bool has_readable_upid(const TaskCacheItem& task, logging::Complaints& complaints) {
   try {
     task.upid.parse_upid();
     return true;
   } catch (const Error& error) {
-    logging::error("could not parse VXQ UPID - not saving to task cache: {}", chain(error));
+    complaints.add(
+        [&] { return fmt::format("could not parse VXQ UPID - not saving to task cache: {}", chain(error)); });
     return false;
   }
 }
@@ -207,8 +208,9 @@ void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched, st
   sort_tasks(ended);
   for (const TaskCacheItem& task : ended) settled.insert(task.upid);
   // Every fetch starts with tasks that the last one had already.
-  std::erase_if(ended, [known = read_journal(cache)](const TaskCacheItem& task) {
-    return contains(*known, task) || !has_readable_upid(task);
+  logging::Complaints complaints(logging::Level::kError);
+  std::erase_if(ended, [&, known = read_journal(cache)](const TaskCacheItem& task) {
+    return contains(*known, task) || !has_readable_upid(task, complaints);
   });
   if (!ended.empty()) append_to_journal(cache, ended);
   auto active = read_active(cache);

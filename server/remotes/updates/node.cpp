@@ -1,7 +1,7 @@
 #include "server/remotes/updates/node.hpp"
 
 #include "dqz-client/packages.hpp"
-#include "logging/log.hpp"
+#include "logging/complaints.hpp"
 #include "server/remotes/connections.hpp"
 #include "server/remotes/short_text.hpp"
 #include "sys/time.hpp"
@@ -117,12 +117,14 @@ zek::ProductRepositoryStatus classify_repository_status(const APTRepositoriesRes
   using enum zek::ProductRepositoryStatus;
   if (!repositories.errors.empty()) return error;
 
+  logging::Complaints unknown;
   bool has_product = false, has_enterprise = false, has_others = false;
   for (const auto& repository : repositories.standard_repos) {
     if (!repository.status.value_or(false)) continue;
     const apt::APTRepoHandle& handle = repository.handle;
     if (!handle.is_known()) {
-      logging::warn("encountered unknown APT repository handle variant '{}'", handle.to_string());
+      unknown.add(
+          [&] { return fmt::format("encountered unknown APT repository handle variant '{}'", handle.to_string()); });
       continue;
     }
     const bool is_product = handle.product().empty(), is_ceph = handle.product().starts_with("ceph-");
