@@ -103,12 +103,14 @@ def test_the_next_one_of_a_name_is_somebody_else(console, root):
         return answer.headers["Set-Cookie"] and answer.headers["Set-Cookie"].split(";")[0]
 
     assert status("GET", "version") == 200
-    with ThreadPoolExecutor(20) as pool:  # some of these logins are under way while he is deleted
+    with ThreadPoolExecutor(40) as pool:  # some of these calls are under way while he is deleted
         cookies = pool.map(log_in, ["secret-first"] * 20)
+        for _ in range(20):
+            pool.submit(status, "PUT", "access/users/heir@zek", {"password": "secret-first"})
         time.sleep(0.1)
         root.delete("access/users/heir@zek")
+        root.post("access/users", userid="heir@zek", password="secret-heir")
         late = [cookie for cookie in cookies if cookie]
-    root.post("access/users", userid="heir@zek", password="secret-heir")
     assert late and console.client(None).request("GET", "version", headers={"Cookie": late[-1]}).status == 401
     console.stop()
     console.start()

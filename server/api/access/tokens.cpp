@@ -1,4 +1,5 @@
 // API tokens: programs log in with their secrets, as a part of their owner.
+#include "access-control/deletions.hpp"
 #include "access-control/removal.hpp"
 #include "access-control/secret_store.hpp"
 #include "server/api/access/access.hpp"
@@ -117,9 +118,10 @@ ApiToken read_token(TokenParameter parameters, RpcEnvironment env) {
 
 // The new text of user.cfg is checked before the secret is stored: no secret may stay behind without its token, and no
 // token without its owner.
-void add_token(const GenerateToken& parameters, const NewSecret& secret) {
+void add_token(const GenerateToken& parameters, std::int64_t began, const NewSecret& secret) {
   const Authid id = parameters.id();
   const auto lock = user_config.lock();
+  access_control::check_ticket_time(id.user, began);  // by now it may be the next one of that name
   auto [users, digest] = user_config.read();
   config::check_digest(parameters.digest, digest);
   if (!users.find<access_control::User>(id.user.to_string())) throw Error("no such user '{}'", id.user.to_string());
@@ -133,8 +135,9 @@ void add_token(const GenerateToken& parameters, const NewSecret& secret) {
 
 Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironment env) {
   refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
+  const std::int64_t began = access_control::ticket_time(parameters.userid);
   const NewSecret secret = co_await async::checking_password(&NewSecret::generate);
-  co_await async::blocking([=] { add_token(parameters, secret); });
+  co_await async::blocking([=] { add_token(parameters, began, secret); });
   co_return ApiTokenSecretPair{parameters.id(), secret.text};
 }
 
@@ -147,11 +150,13 @@ bool only_disables(const UpdateToken& parameters) {
 Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, RpcEnvironment env) {
   // One that is enabled again or expires later still has its secret, which somebody may know.
   if (!only_disables(parameters)) refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
+  const std::int64_t began = access_control::ticket_time(parameters.userid);
   std::optional<NewSecret> secret;
   if (parameters.regenerate) secret = co_await async::checking_password(&NewSecret::generate);
   const Authid id = parameters.id();
   co_await async::blocking([=] {
     user_config.edit(parameters.digest, [&](UserConfig& users) {
+      access_control::check_ticket_time(id.user, began);
       change_account(parameters.changes, find_token(users, id));
       if (secret) access_control::token_secrets().set(id.to_string(), secret->hash);
     });

@@ -1,4 +1,5 @@
 // The users of all realms. Their passwords are their realm's affair.
+#include "access-control/deletions.hpp"
 #include "access-control/removal.hpp"
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
@@ -137,6 +138,7 @@ struct AccountChange {
 // A realm may put a password in force at once. So everything that is against the change is looked for before, and again
 // under the lock, which nobody holds while a password is hashed.
 Async<void> save(AccountChange change, auth_api::ClientIp client) {
+  const std::int64_t began = access_control::ticket_time(change.user);
   std::function<void()> store_password = [] {};
   if (change.password) {
     co_await async::blocking([=] {
@@ -148,6 +150,7 @@ Async<void> save(AccountChange change, auth_api::ClientIp client) {
   }
   co_await async::blocking([=] {
     const auto lock = user_config.lock();
+    access_control::check_ticket_time(change.user, began);  // by now it may be the next one of that name
     auto [users, digest] = user_config.read();
     config::check_digest(change.digest, digest);
     change.apply(users);
