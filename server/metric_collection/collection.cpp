@@ -130,8 +130,9 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
     auto most_recent = std::make_shared<std::int64_t>(0);
     co_await store([=](metrics::RrdCache& cache) {
       *most_recent = store_batch(cache, remote, *batch, now);
+      logging::Complaints failures(logging::Level::kError);
       update_metric_value(cache, fmt::format("remotes/{}/metric-collection-response-time", remote.id), now,
-                          response_time, DataSourceType::gauge);
+                          response_time, DataSourceType::gauge, failures);
     });
     // An empty batch is no reason to ask for everything again.
     status = {std::min(std::max(*most_recent, stored), now), now, {}};
@@ -222,8 +223,9 @@ Async<void> collect_all_metrics() {
     co_await collect_round(std::move(remotes));
     const double time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
     co_await store([time](metrics::RrdCache& cache) {
+      logging::Complaints failures(logging::Level::kError);
       update_metric_value(cache, "nodes/localhost/metric-collection-total-time", sys::epoch_i64(), time,
-                          DataSourceType::gauge);
+                          DataSourceType::gauge, failures);
     });
   }
   co_await async::blocking(save_state);

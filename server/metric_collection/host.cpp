@@ -167,8 +167,9 @@ Async<void> collect_host_metrics() {
   auto values = co_await async::blocking([] { return collect_local_metrics(); });
   const std::int64_t now = sys::epoch_i64();
   co_await store([values = std::move(values), now](metrics::RrdCache& cache) {
+    logging::Complaints failures(logging::Level::kError);  // a full disk gives cause for one with each value
     for (const HostValue& value : values)
-      update_metric_value(cache, fmt::format("nodes/localhost/{}", value.name), now, value.value, value.type);
+      update_metric_value(cache, fmt::format("nodes/localhost/{}", value.name), now, value.value, value.type, failures);
   });
 }
 

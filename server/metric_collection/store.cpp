@@ -76,11 +76,11 @@ Async<void> store(std::function<void(metrics::RrdCache&)> batch) {
 }
 
 void update_metric_value(metrics::RrdCache& cache, std::string_view path, std::int64_t time, double value,
-                         metrics::DataSourceType type) {
+                         metrics::DataSourceType type, logging::Complaints& failures) {
   try {
     cache.update_rrd_value(path, static_cast<double>(time), value, type);
   } catch (const std::exception& error) {
-    logging::error("rrd::update_value '{}' failed - {}", path, error.what());
+    failures.add([&] { return fmt::format("rrd::update_value '{}' failed - {}", path, error.what()); });
   }
 }
 

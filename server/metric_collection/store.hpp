@@ -2,6 +2,7 @@
 // for the next process when this one is asked to stop.
 #pragma once
 #include "async/async.hpp"
+#include "logging/complaints.hpp"
 #include "metrics/rrd_cache.hpp"
 #include "zek-config/remotes.hpp"
 
@@ -20,9 +21,9 @@ std::string series_of(const zek_config::Remote& remote);  // "vxq/east": all tha
 // Runs `batch` on another thread, once the store is open; it is not closed before the batch has ended.
 Async<void> store(std::function<void(metrics::RrdCache&)> batch);
 
-// What can't be stored is logged and holds up nothing else.
+// What can't be stored holds up nothing else.
 void update_metric_value(metrics::RrdCache& cache, std::string_view path, std::int64_t time, double value,
-                         metrics::DataSourceType type);
+                         metrics::DataSourceType type, logging::Complaints& failures);
 
 Async<void> write_back_metrics();  // a background job
 
