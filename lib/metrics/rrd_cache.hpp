@@ -62,9 +62,11 @@ class RrdCache {
     bool changed = false;        // since the file was written
 
     void add(double time, double value);
+    void merge_into(Database& database) const;  // what is pending
   };
   struct Write;
 
+  [[noreturn]] static void fail(int error);  // of the system, which may mean a bad name
   std::optional<Database> load(const std::string& path) const;
   std::unique_lock<std::mutex> lock_for(std::string_view path);
   Series& find_or_load(std::string_view path, DataSourceType type);
