@@ -10,7 +10,7 @@ from concurrent.futures import ThreadPoolExecutor
 import pytest
 
 from tests.client import task_path
-from tests.console import CONFIG, wait_for
+from tests.console import CONFIG
 from tests.directory import ADMIN, ADMIN_PASSWORD, BASE, PEOPLE, Directory, person
 from tests.test_logins import auth_log, log_in
 

@@ -2,7 +2,6 @@
 
 import base64
 import json
-import subprocess
 import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
@@ -10,7 +9,7 @@ from threading import Barrier
 
 import pytest
 
-from tests.client import Client, Response
+from tests.client import Response
 from tests.console import CONFIG, LOGS, login_headers, run, sign_ticket
 
 LOGIN = "/api2/json/access/ticket"
