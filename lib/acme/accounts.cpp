@@ -1,6 +1,5 @@
 #include "acme/accounts.hpp"
 
-#include <algorithm>
 
 #include "sys/file.hpp"
 #include "sys/read.hpp"

@@ -6,7 +6,6 @@
 #include "http/server.hpp"
 #include "logging/log.hpp"
 #include "sys/command.hpp"
-#include "text/base64.hpp"
 #include "text/utf8.hpp"
 
 namespace acme {

@@ -7,7 +7,6 @@
 #include "config/config_file.hpp"
 #include "sys/directory.hpp"
 #include "sys/read.hpp"
-#include "text/base64.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 

@@ -1,7 +1,6 @@
 #include "apt/repository_text.hpp"
 
 #include "apt/formats.hpp"
-#include "text/quote.hpp"
 #include "text/utf8.hpp"
 
 namespace apt {

@@ -8,7 +8,6 @@
 #include "sys/read.hpp"
 #include "text/regex.hpp"
 #include "text/system_error.hpp"
-#include "text/utf8.hpp"
 
 using namespace schema;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <sys/socket.h>
-#include <sys/stat.h>
 
 #include "async/connect.hpp"
 #include "json/reader.hpp"

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <fcntl.h>
 #include <fstream>
-#include <iterator>
 #include <sys/socket.h>
 #include <sys/wait.h>
 #include <syslog.h>

@@ -1,7 +1,6 @@
 #include "json/reader.hpp"
 
 #include <algorithm>
-#include <bit>
 #include <charconv>
 #include <cmath>
 #include <cstdlib>

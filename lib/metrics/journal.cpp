@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <fcntl.h>
-#include <sys/stat.h>
 
 #include "logging/log.hpp"
 #include "text/number.hpp"

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "text/error.hpp"
-#include "text/quote.hpp"
 #include "text/utf8.hpp"
 
 namespace schema {

@@ -4,7 +4,6 @@
 #include <sys/socket.h>
 
 #include "http/client.hpp"
-#include "json/writer.hpp"
 #include "schema/codec.hpp"
 #include "sys/fd.hpp"
 #include "text/complain.hpp"

@@ -5,7 +5,6 @@
 #include <re2/re2.h>
 
 #include "text/complain.hpp"
-#include "text/error.hpp"
 
 namespace text {
 namespace {
