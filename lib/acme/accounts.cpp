@@ -1,6 +1,5 @@
 #include "acme/accounts.hpp"
 
-
 #include "sys/file.hpp"
 #include "sys/read.hpp"
 #include "text/quote.hpp"
