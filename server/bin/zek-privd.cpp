@@ -5,7 +5,6 @@
 #include "auth-api/request_auth.hpp"
 #include "daemon/server.hpp"
 #include "daemon/state.hpp"
-#include "logging/log.hpp"
 #include "rest-server/rest.hpp"
 #include "server/api/root.hpp"
 #include "server/host/api_certificate.hpp"

@@ -3,9 +3,7 @@
 #include "acme/order.hpp"
 #include "logging/log.hpp"
 #include "server/host/api_certificate.hpp"
-#include "sys/read.hpp"
 #include "sys/time.hpp"
-#include "text/quote.hpp"
 
 namespace server {
 namespace {

@@ -2,7 +2,6 @@
 
 #include "daemon/command_socket.hpp"
 #include "daemon/pid_file.hpp"
-#include "daemon/state.hpp"
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"

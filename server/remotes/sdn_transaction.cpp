@@ -6,7 +6,6 @@
 #include "server/remotes/connections.hpp"
 #include "vxq-client/nodes.hpp"
 #include "vxq-client/sdn.hpp"
-#include "zek-api-types/remote_upid.hpp"
 
 using namespace std::chrono_literals;
 using client::ClientError;
