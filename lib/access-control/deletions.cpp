@@ -59,7 +59,7 @@ std::int64_t ticket_time(const identity::Userid& user) {
 }
 
 void check_ticket_time(const identity::Userid& user, std::int64_t time) {
-  if (time <= last_deletion(user).value_or(0)) throw Error("the ticket was made for a deleted user");
+  if (time <= last_deletion(user).value_or(0)) throw Error("a user of this name was deleted since then");
 }
 
 }  // namespace access_control
