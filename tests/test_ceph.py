@@ -4,7 +4,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
-from tests.console import CONFIG, wait_for
+from tests.console import CONFIG, RUN, wait_for
 from tests.simulated import reply
 from tests.simulated.ceph import TIB, Ceph
 
@@ -131,6 +131,8 @@ def test_who_claims_the_cluster_of_another_gets_nothing(console, client, fleet):
 def test_a_removed_remote_takes_only_its_own_way_along(console, client, fleet):
     client.delete("remotes/remote/east1")
     assert set(states(client)) == {WEST, NORTH}
+    assert {path.stem for path in (RUN / "api-cache/global").glob("ceph-*")} == {
+        f"ceph-status-{cluster}" for cluster in (WEST, NORTH)}
     with ThreadPoolExecutor() as pool:
         passes = pool.map(console.run_job, ["ceph-detection"] * 3)
         client.post("remotes/remote", **fleet["east1"].registration())
