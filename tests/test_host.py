@@ -170,7 +170,8 @@ def test_the_changes_of_others_are_never_overwritten(network):
 
 def test_a_form_may_give_back_what_it_was_shown(network):
     client = network
-    INTERFACES.write_text("auto lo\niface lo inet loopback\n\niface eth0 inet dhcp\n# by\thand: ${a} \\ <%b\n")
+    INTERFACES.write_text("auto lo\niface lo inet loopback\n\niface eth0 inet6 auto\niface eth0 inet dhcp\n"
+                          "# by\thand: ${a} \\ <%b\n")
     shown = client.get(f"{HOST}/network/eth0")["comments"]
     client.put(f"{HOST}/network/eth0", comments=shown, mtu=1400)
     assert PENDING.read_text() == INTERFACES.read_text() + "\tmtu 1400\n\niface eth1 inet manual\n\n"

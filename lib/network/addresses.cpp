@@ -37,8 +37,8 @@ Address parse_cidr(std::string_view text) {
 }
 
 void check_prefix(const Address& address, std::uint64_t prefix) {
-  const std::uint64_t most = address.is_ipv6 ? 128 : 32;
-  if (prefix < 1 || prefix > most) throw Error("{} mask '{}' is out of range (1..{}).", address.family(), prefix, most);
+  if (prefix < 1 || prefix > address.longest_prefix())
+    throw Error("{} mask '{}' is out of range (1..{}).", address.family(), prefix, address.longest_prefix());
 }
 
 std::optional<std::uint8_t> prefix_of_mask(std::string_view mask) {

@@ -13,6 +13,7 @@ struct Address {
   bool is_ipv6 = false;
 
   std::string_view family() const { return is_ipv6 ? "IPv6" : "IPv4"; }
+  std::uint8_t longest_prefix() const { return is_ipv6 ? 128 : 32; }
 };
 
 Address parse_address_or_cidr(std::string_view text);

@@ -1,5 +1,6 @@
 #include "network/interface.hpp"
 
+#include <algorithm>
 #include <re2/re2.h>
 
 #include "text/number.hpp"
@@ -31,6 +32,13 @@ std::vector<std::string_view> FileLine::words() const {
     rest.remove_prefix(all.back().size());
   }
   return all;
+}
+
+FileLine* find_header(std::vector<FileLine>& file, std::string_view interface, bool in_inet6) {
+  const auto found = std::ranges::find_if(file, [&](const FileLine& line) {
+    return line.tells == "iface" && line.interface == interface && line.in_inet6 == in_inet6;
+  });
+  return found == file.end() ? nullptr : &*found;
 }
 
 Interface& NetworkConfig::lookup(const std::string& name) {

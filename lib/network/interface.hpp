@@ -54,7 +54,7 @@ struct Interface {
   bool autostart = false;
   std::optional<ConfigMethod> method, method6;
   std::optional<std::string> cidr, gateway, cidr6, gateway6;
-  std::vector<std::string> lines, lines6;  // further ones of the file, as they stand there
+  std::vector<std::string> lines, lines6;  // further ones of the file, which no member tells
   std::optional<std::string> comments, comments6;
   std::optional<std::uint64_t> mtu;
   std::optional<std::vector<std::string>> bridge_ports;
@@ -108,9 +108,13 @@ struct FileLine {
   std::string_view tells = {};      // the attribute, where the console knows it: "mtu"
   bool of_ipv6 = false;             // which of two addresses, gateways or comments it tells
   bool stays_with_changes = false;  // of what it tells, as a scope does when its address changes
+  bool in_further_stanza = false;   // behind the first one of its kind, which gets what is new
 
   std::vector<std::string_view> words() const;
 };
+
+// The line that begins a stanza of the interface and names its method; nullptr where there is none.
+FileLine* find_header(std::vector<FileLine>& file, std::string_view interface, bool in_inet6);
 
 struct NetworkConfig {
   std::vector<FileLine> file;

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 
 #include "network/addresses.hpp"
 #include "network/interfaces_file.hpp"
@@ -11,17 +12,18 @@
 namespace network {
 namespace {
 
-// The stanza that is being read. Its addresses are complete only at its end, as the netmask may follow them.
+// The stanza that is being read.
 struct Stanza {
   Interface* interface = nullptr;
   bool only_ipv6 = false;
-  std::vector<std::pair<std::string, Address>> addresses = {};
-  std::optional<std::uint8_t> netmask = {};
-  std::size_t end = 0;       // the line after its last one
-  bool interrupted = false;  // by an empty line, after which comments are the file's own
+  bool is_further = false;              // the interface had one of this kind before
+  std::optional<Address> address = {};  // the one that is shown, while the lines below may belong to it
+  bool interrupted = false;             // by an empty line, after which comments are the file's own
 
   std::vector<std::string>& lines() const { return only_ipv6 ? interface->lines6 : interface->lines; }
   std::optional<std::string>& comments() const { return only_ipv6 ? interface->comments6 : interface->comments; }
+  std::optional<std::string>& cidr(bool ipv6) const { return ipv6 ? interface->cidr6 : interface->cidr; }
+  std::optional<std::string>& gateway(bool ipv6) const { return ipv6 ? interface->gateway6 : interface->gateway; }
 };
 
 void set_type(Interface& interface, InterfaceType type) {
@@ -31,12 +33,17 @@ void set_type(Interface& interface, InterfaceType type) {
   interface.type = type;
 }
 
-template <class Enum>
-Enum read_word(Lines& line, std::string_view what) {
+// The kernel's words for bonds in the order of its numbers, which may stand in their place.
+constexpr std::string_view kBondModes[] = {"balance-rr", "active-backup", "balance-xor", "broadcast",
+                                           "802.3ad",    "balance-tlb",   "balance-alb"};
+constexpr std::string_view kHashPolicies[] = {"layer2", "layer3+4", "layer2+3", "encap2+3", "encap3+4"};
+
+std::string read_word(Lines& line, std::span<const std::string_view> words, std::string_view what) {
   const std::string text = line.text();
-  const auto value = schema::from_name<Enum>(text);
-  if (!value) throw Error("invalid {} '{}'", what, text);
-  return *value;
+  const auto number = text::to_unsigned(text);
+  const auto found = number && *number < words.size() ? words.begin() + *number : std::ranges::find(words, text);
+  if (found == words.end()) throw Error("invalid {} '{}'", what, text);
+  return std::string(*found);
 }
 
 std::uint64_t read_number(std::string_view text, std::uint64_t largest, std::string_view what) {
@@ -47,11 +54,6 @@ std::uint64_t read_number(std::string_view text, std::uint64_t largest, std::str
   }
 }
 
-void set_once(std::optional<std::string>& member, std::string value, std::string_view what) {
-  if (member) throw Error("duplicate {}.", what);
-  member = std::move(value);
-}
-
 struct Attribute {
   std::string_view name;
   void (*read)(Lines& line, Stanza& stanza);  // up to the end of the line
@@ -60,27 +62,27 @@ struct Attribute {
 constexpr Attribute kAttributes[] = {
     {"address",
      [](Lines& line, Stanza& stanza) {
-       std::string text = line.text();
-       Address address = parse_address_or_cidr(text);
+       const std::string text = line.text();
+       const Address address = parse_address_or_cidr(text);
        line.end();
-       stanza.addresses.emplace_back(std::move(text), std::move(address));
+       stanza.cidr(address.is_ipv6) = address.prefix ? text : fmt::format("{}/{}", text, address.longest_prefix());
+       stanza.address = address;
      }},
     {"netmask",
      [](Lines& line, Stanza& stanza) {
        const std::string text = line.text();
-       stanza.netmask = prefix_of_mask(text);
-       if (!stanza.netmask) stanza.netmask = static_cast<std::uint8_t>(read_number(text, UINT8_MAX, "netmask"));
+       const auto mask = prefix_of_mask(text);
+       const std::uint64_t prefix = mask ? *mask : read_number(text, UINT8_MAX, "netmask");
        line.end();
+       if (stanza.address->prefix) return;
+       check_prefix(*stanza.address, prefix);
+       stanza.cidr(stanza.address->is_ipv6) = fmt::format("{}/{}", stanza.address->address, prefix);
      }},
     {"gateway",
      [](Lines& line, Stanza& stanza) {
-       std::string text = line.text();
+       const std::string text = line.text();
        if (!schema::ip_pattern.matches(text)) throw Error("unable to parse gateway address");
-       if (text.contains(':')) {
-         set_once(stanza.interface->gateway6, std::move(text), "IPv6 gateway");
-       } else {
-         set_once(stanza.interface->gateway, std::move(text), "IPv4 gateway");
-       }
+       stanza.gateway(text.contains(':')) = text;
        line.end();
      }},
     {"mtu",
@@ -119,7 +121,7 @@ constexpr Attribute kAttributes[] = {
      }},
     {"bond-mode",
      [](Lines& line, Stanza& stanza) {
-       stanza.interface->bond_mode = read_word<BondMode>(line, "bond_mode");
+       stanza.interface->bond_mode = schema::from_name<BondMode>(read_word(line, kBondModes, "bond_mode"));
        line.end();
      }},
     {"bond-primary",
@@ -129,13 +131,18 @@ constexpr Attribute kAttributes[] = {
      }},
     {"bond-xmit-hash-policy",
      [](Lines& line, Stanza& stanza) {
-       stanza.interface->bond_xmit_hash_policy = read_word<BondHashPolicy>(line, "bond_xmit_hash_policy");
+       const std::string policy = read_word(line, kHashPolicies, "bond_xmit_hash_policy");
+       stanza.interface->bond_xmit_hash_policy = schema::from_name<BondHashPolicy>(policy);
+       if (!stanza.interface->bond_xmit_hash_policy) stanza.lines().push_back("bond-xmit-hash-policy " + policy);
        line.end();
      }},
 };
 
 // What ifupdown2 counts as a part of the address above it.
 constexpr std::string_view kOfAddress[] = {"netmask", "broadcast", "scope", "preferred-lifetime"};
+
+// Methods that the console can't set, but leaves as they are.
+constexpr std::string_view kOtherMethods[] = {"auto", "dhcp6", "ppp", "tunnel"};
 
 // Words that begin something new, indented or not; every other line belongs to the stanza above it. Lines of the
 // template engine stay between the stanzas.
@@ -155,7 +162,6 @@ class Parser {
         config_.file.push_back({lines_.as_written()});
         read_line();
       }
-      end_stanza();
     } catch (const Error& error) {
       throw Error("line {}: {}", lines_.number, error.message());
     }
@@ -174,7 +180,7 @@ class Parser {
     } else if (stanza_.interface && !is_top_level(lines_.word())) {
       read_attribute();
     } else {
-      end_stanza();
+      stanza_ = {};
       if (lines_.word() == "iface") return read_header();
       if (lines_.word() == "auto") {
         check_auto_line(lines_);
@@ -187,7 +193,11 @@ class Parser {
   // What the line that is being read says of the stanza's interface.
   FileLine& remember(std::string_view tells) {
     FileLine& line = config_.file.back();
-    return line = {std::move(line.text), stanza_.interface->name, stanza_.only_ipv6, tells};
+    return line = {.text = std::move(line.text),
+                   .interface = stanza_.interface->name,
+                   .in_inet6 = stanza_.only_ipv6,
+                   .tells = tells,
+                   .in_further_stanza = stanza_.is_further};
   }
 
   void read_comment() {
@@ -197,12 +207,22 @@ class Parser {
     remember("comment").of_ipv6 = stanza_.only_ipv6;
     auto& comments = stanza_.comments();
     comments = comments && !comments->empty() ? *comments + '\n' + text : std::move(text);
-    stanza_.end = lines_.number;
+  }
+
+  // An interface is shown with one address and one gateway of each kind. Lines that tell more of them count as unknown
+  // ones, and so does a netmask that belongs to none that is shown.
+  bool has_no_member(std::string_view name) const {
+    const bool is_ipv6 = lines_.line().contains(':');
+    if (name == "address") return stanza_.is_further || stanza_.cidr(is_ipv6);
+    if (name == "gateway") return stanza_.is_further || stanza_.gateway(is_ipv6);
+    return name == "netmask" && !stanza_.address;
   }
 
   void read_attribute() {
     const std::string name = canonical(lines_.word());
-    const auto known = std::ranges::find(kAttributes, name, &Attribute::name);
+    if (name == "address") stanza_.address.reset();
+    const auto known =
+        has_no_member(name) ? std::end(kAttributes) : std::ranges::find(kAttributes, name, &Attribute::name);
     FileLine& line = remember(known == std::end(kAttributes) ? "" : known->name);
     if (known == std::end(kAttributes)) {
       stanza_.lines().push_back(lines_.rest());
@@ -212,13 +232,12 @@ class Parser {
     }
     if (name == "address" || name == "gateway") {
       line.of_ipv6 = line.text.contains(':');
-    } else if (std::ranges::count(kOfAddress, name) && !stanza_.addresses.empty()) {
+    } else if (std::ranges::count(kOfAddress, name) && stanza_.address) {
       line.tells = "address";
-      line.of_ipv6 = stanza_.addresses.back().second.is_ipv6;
+      line.of_ipv6 = stanza_.address->is_ipv6;
       line.stays_with_changes = name != "netmask" && name != "broadcast";
     }
     stanza_.interrupted = false;
-    stanza_.end = lines_.number;
   }
 
   static void check_auto_line(Lines line) {
@@ -228,48 +247,33 @@ class Parser {
   }
 
   void read_header() {
+    const std::string header = Lines(lines_).rest();
     lines_.take();
     const std::string name = lines_.text();
     bool ipv4 = false, ipv6 = false;
-    ConfigMethod method = ConfigMethod::fixed;
+    std::optional<ConfigMethod> method = ConfigMethod::fixed;
     while (!lines_.word().empty()) {
       const std::string_view word = lines_.take();
       if (word == "inet") {
         ipv4 = true;
       } else if (word == "inet6") {
         ipv6 = true;
-      } else if (const auto known = schema::from_name<ConfigMethod>(word)) {
-        method = *known;
       } else {
-        throw Error("unknown iface option {}", word);
+        method = schema::from_name<ConfigMethod>(word);
+        if (!method && (ipv4 == ipv6 || !std::ranges::count(kOtherMethods, word)))
+          throw Error("unknown iface option {}", word);
       }
     }
     lines_.end();
     if (!ipv4 && !ipv6) ipv4 = ipv6 = true;
 
     Interface& interface = config_.interfaces.try_emplace(name, Interface{.name = name}).first->second;
-    if (ipv4 && interface.method) throw Error("inet configuration method already set.");
-    if (ipv6 && interface.method6) throw Error("inet6 configuration method already set.");
-    if (ipv4) interface.method = method;
-    if (ipv6) interface.method6 = method;
-    stanza_ = {.interface = &interface, .only_ipv6 = !ipv4, .end = lines_.number};
-    remember("iface");
-  }
-
-  void end_stanza() {
-    const Stanza stanza = std::exchange(stanza_, {});
-    if (!stanza.interface) return;
-    const std::size_t number = std::exchange(lines_.number, stanza.end);  // for messages
-    if (stanza.netmask && stanza.addresses.size() > 1)
-      throw Error("unable to apply netmask to multiple addresses (please use cidr notation)");
-    for (const auto& [text, address] : stanza.addresses) {
-      if (!address.prefix && !stanza.netmask) throw Error("missing netmask in '{}'", text);
-      if (!address.prefix) check_prefix(address, *stanza.netmask);
-      set_once(address.is_ipv6 ? stanza.interface->cidr6 : stanza.interface->cidr,
-               address.prefix ? text : fmt::format("{}/{}", text, *stanza.netmask),
-               address.is_ipv6 ? "IPv6 address" : "IPv4 address");
-    }
-    lines_.number = number;
+    stanza_ = {
+        .interface = &interface, .only_ipv6 = !ipv4, .is_further = find_header(config_.file, name, !ipv4) != nullptr};
+    if (stanza_.is_further || !method) stanza_.lines().push_back(header);
+    if (!stanza_.is_further && ipv4) interface.method = method;
+    if (!stanza_.is_further && ipv6 && !find_header(config_.file, name, true)) interface.method6 = method;
+    remember(stanza_.is_further ? "" : "iface");
   }
 
   void settle_autostart() {

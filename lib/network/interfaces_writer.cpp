@@ -80,7 +80,9 @@ class Stanzas {
   }
 
  private:
-  bool is_in(const FileLine& line, bool inet6) const { return line.interface == now_.name && line.in_inet6 == inet6; }
+  bool is_in(const FileLine& line, bool inet6) const {
+    return line.interface == now_.name && line.in_inet6 == inet6 && !line.in_further_stanza;
+  }
 
   // Behind its last line; the beginning of the file where there is no such stanza.
   FileLines::iterator end_of(bool inet6) {
@@ -95,15 +97,12 @@ class Stanzas {
     return {fmt::format("iface {} {} {}\n", now_.name, inet6 ? "inet6" : "inet", schema::name_of(method)), now_.name,
             inet6, "iface"};
   }
-  FileLines::iterator find_header(bool inet6) {
-    return std::ranges::find_if(file_,
-                                [&](const FileLine& line) { return is_in(line, inet6) && line.tells == "iface"; });
-  }
 
   FileLines::iterator stanza(bool inet6) {
     if (has(inet6)) return end_of(inet6);
     auto place = has(!inet6) ? end_of(!inet6) : file_.end();
-    if (has(!inet6)) *find_header(!inet6) = header(!inet6);  // which may have spoken for both
+    if (FileLine* other = find_header(file_, now_.name, !inet6); other && (inet6 ? now_.method : now_.method6))
+      *other = header(!inet6);  // which may have spoken for both
     if (now_.name == "lo")
       place = std::ranges::find_if(file_, [](const auto& line) { return !is_empty(line) && line.text[0] != '#'; });
     const bool follows_empty = place == file_.begin() || is_empty(*std::prev(place));
@@ -116,7 +115,7 @@ class Stanzas {
 
   void set_method(bool inet6, std::optional<ConfigMethod> before, std::optional<ConfigMethod> now) {
     if (now == before) return;
-    if (const auto known = find_header(inet6); known != file_.end()) {
+    if (FileLine* known = find_header(file_, now_.name, inet6)) {
       *known = header(inet6);
       return move_others(inet6);
     }

@@ -136,6 +136,22 @@ iface br0
 iface br1 inet manual
   address 192.0.2.9
   netmask 24
+iface wan inet dhcp
+iface wan inet6 auto
+  privext 2
+iface wan inet static
+  address 192.0.2.10
+  netmask 24
+iface lan inet static
+  address 192.0.2.11
+  netmask 24
+  address 192.0.2.12
+  netmask 24
+iface dsl inet ppp
+  provider dsl
+iface bond1 inet manual
+  bond-mode 4
+  bond-xmit-hash-policy encap2+3
 )";
   // Each change, and the lines that it takes away and brings.
   const struct {
@@ -154,6 +170,16 @@ iface br1 inet manual
        "  bond-mode balance-alb\n  bond-primary eth2\n  bond-xmit_hash-policy layer2\n", "\tbond-mode balance-rr\n"},
       {"br0", R"({"method": "dhcp"})", "iface br0\n", "iface br0 inet dhcp\n\niface br0 inet6 static\n\n"},
       {"br0", R"({"autostart": true})", "", "auto br0\n"},
+      {"wan", R"({"mtu": 1400})", "", "\tmtu 1400\n"},
+      {"wan", R"({"cidr": "192.0.2.13/24"})", "iface wan inet dhcp\n",
+       "iface wan inet static\n\taddress 192.0.2.13/24\n"},
+      {"lan", R"({"cidr": "192.0.2.13/24"})", "  address 192.0.2.11\n  netmask 24\n", "\taddress 192.0.2.13/24\n"},
+      {"wan", R"({"method6": "dhcp"})", "iface wan inet6 auto\n", "iface wan inet6 dhcp\n"},
+      {"wan", R"({"delete": ["method6"]})", "iface wan inet6 auto\n", "iface wan inet6 manual\n"},
+      {"dsl", R"({"method6": "dhcp"})", "", "\niface dsl inet6 dhcp\n\n"},
+      {"bond1", R"({"bond_mode": "802.3ad", "comments": "a"})", "", "#a\n"},
+      {"bond1", R"({"bond_mode": "802.3ad", "bond_xmit_hash_policy": "layer2"})", "  bond-xmit-hash-policy encap2+3\n",
+       "\tbond_xmit_hash_policy layer2\n"},
   };
   for (const auto& [name, changes, removed, added] : cases) {
     NetworkConfig config = parse_interfaces(kStart, {});
@@ -175,21 +201,36 @@ iface br1 inet manual
   }
 }
 
+TEST(InterfacesFile, ShowsLinesThatNoMemberTells) {
+  const std::pair<std::string_view, std::string_view> cases[] = {
+      {"iface a inet6 auto\n\tprivext 2", R"({"options6":["iface a inet6 auto","privext 2"]})"},
+      {"iface a inet tunnel\n\taddress 192.0.2.2", R"({"cidr":"192.0.2.2/32","options":["iface a inet tunnel"]})"},
+      {"iface a inet dhcp\niface a inet static\n\taddress 192.0.2.2/24",
+       R"({"method":"dhcp","options":["iface a inet static","address 192.0.2.2/24"]})"},
+      {"iface a inet manual\n\taddress 1.1.1.1/8\n\taddress 1.1.1.2\n\tnetmask 8\n\taddress ::2",
+       R"({"method":"manual","cidr":"1.1.1.1/8","cidr6":"::2/128","options":["address 1.1.1.2","netmask 8"]})"},
+      {"iface a inet manual\n\tbond_mode 4\n\tbond-xmit-hash-policy 1",
+       R"({"method":"manual","bond_mode":"802.3ad","bond_xmit_hash_policy":"layer3+4"})"},
+  };
+  for (const auto& [text, shown] : cases) {
+    JsonValue expected = json::parse(shown);
+    expected.update({{"name", "a"}, {"type", "unknown"}, {"autostart", false}, {"active", false}});
+    EXPECT_EQ(json::parse(schema::write_json(parse_interfaces(text, {}).interfaces.at("a"))), expected) << text;
+  }
+}
+
 TEST(InterfacesFile, SaysWhatItCannotRead) {
   const std::pair<std::string_view, std::string_view> cases[] = {
       {"auto eth0 inet", R"(line 1: expected Text, got (Inet, "inet"))"},
-      {"\niface eth0 inet ppp", "line 2: unknown iface option ppp"},
-      {"iface eth0 inet\niface eth0 inet", "line 3: inet configuration method already set."},
-      {"iface a\n\taddress 192.0.2.2\n\n", "line 3: missing netmask in '192.0.2.2'"},
+      {"\niface eth0 inet pppp", "line 2: unknown iface option pppp"},
       {"iface a\n\taddress 192.0.2.2\n\tnetmask 33", "line 4: IPv4 mask '33' is out of range (1..32)."},
       {"iface a\n\taddress 192.0.2.2/0", "line 2: IPv4 mask '0' is out of range (1..32)."},
       {"iface a\n\taddress 192.0.2.2/024", "line 2: invalid address/mask '192.0.2.2/024'"},
-      {"iface a\n\taddress 1.1.1.1/8\n\taddress 1.1.1.2/8", "line 4: duplicate IPv4 address."},
       {"iface a\n\tmtu 9000 x", "line 2: expected Newline, got Text"},
       {"iface a\n\tmtu -1", "line 2: unable to parse mtu value '-1' - invalid digit found in string"},
       {"iface a\n\tbridge-ports x\n\tbond-slaves y",
        "line 4: interface type already defined - cannot change from Bridge to Bond"},
-      {"iface a\n\tbond_mode 4", "line 2: invalid bond_mode '4'"},
+      {"iface a\n\tbond_mode 7", "line 2: invalid bond_mode '7'"},
       {"iface a\n\tgateway 1.1.1.1/8", "line 2: unable to parse gateway address"},
       {"#\n\xff", "line 2: input error - stream did not contain valid UTF-8"},
   };
@@ -215,7 +256,7 @@ TEST(Links, KnowCardsFromOtherLinks) {
 TEST(Rules, KeepTheConfigurationWhole) {
   const NetworkConfig start = parse_interfaces(
       "iface eth0 inet static\n\taddress 192.0.2.2/24\n\tgateway 192.0.2.1\niface br0\n\tbridge-ports eth1\n"
-      "iface lo inet loopback\n\taddress 192.0.2.9/32\n",
+      "iface lo inet loopback\n\taddress 192.0.2.9/32\niface eth1 inet6 auto\n",
       kLinks);
   const auto create = [&](const std::string& name, const InterfaceUpdater& given) {
     NetworkConfig config = start;
@@ -262,6 +303,8 @@ TEST(Rules, KeepTheConfigurationWhole) {
   EXPECT_EQ(update("eth0", {{"gateway", "192.0.2.3"}, {"delete", {"gateway", "cidr"}}}),
             "iface eth0 inet static\n\tgateway 192.0.2.3\n\n");
   EXPECT_EQ(update("eth1", {{"mtu", 9000}}), "interface 'br0' - mtu 1500 is lower than 'eth1' - mtu 9000\n");
+  EXPECT_EQ(update("eth1", {{"cidr6", "::2/64"}}),
+            "addresses can't be changed beside 'iface eth1 inet6 auto' - give a new method, too");
   EXPECT_EQ(update("br0", {{"delete", {"slaves"}}}), "interface 'br0' is no bond (type is Bridge)");
   EXPECT_EQ(update("eth0", {{"type", "bond"}}), "got unexpected interface type (Bond != Eth)");
   EXPECT_EQ(update("eth5", JsonValue::object()), "interface 'eth5' does not exist.");

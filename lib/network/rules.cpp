@@ -74,20 +74,26 @@ void set_addresses(Interface& interface, const InterfaceUpdater& given) {
 }
 
 // Who gives an address means a static one; whatever else is changed leaves the method alone. The addresses of the
-// loopback interface don't make it another one.
-void settle_method(std::optional<ConfigMethod>& method, bool has_address, bool is_changed) {
-  if (has_address && (is_changed || !method) && method != ConfigMethod::loopback) {
+// loopback interface don't make it another one. A method that the console can't set, such as ppp, stays until
+// another one is given.
+void settle_method(std::optional<ConfigMethod>& method, bool has_address, bool is_changed, const FileLine* header) {
+  if (!method && header) {
+    if (is_changed)
+      throw Error("addresses can't be changed beside '{}' - give a new method, too", text::trim(header->text));
+  } else if (has_address && (is_changed || !method) && method != ConfigMethod::loopback) {
     method = ConfigMethod::fixed;
   } else if (!method) {
     method = ConfigMethod::manual;
   }
 }
-void settle_methods(Interface& now, const Interface& before) {
+void settle_methods(NetworkConfig& config, Interface& now, const Interface& before) {
   settle_method(now.method, now.cidr || now.gateway,
-                std::tie(now.method, now.cidr, now.gateway) != std::tie(before.method, before.cidr, before.gateway));
+                std::tie(now.method, now.cidr, now.gateway) != std::tie(before.method, before.cidr, before.gateway),
+                find_header(config.file, now.name, false));
   settle_method(
       now.method6, now.cidr6 || now.gateway6,
-      std::tie(now.method6, now.cidr6, now.gateway6) != std::tie(before.method6, before.cidr6, before.gateway6));
+      std::tie(now.method6, now.cidr6, now.gateway6) != std::tie(before.method6, before.cidr6, before.gateway6),
+      find_header(config.file, now.name, true));
 }
 
 // A value may always be given back as it was shown, whatever wrote it.
@@ -187,7 +193,7 @@ void create_interface(NetworkConfig& config, const std::string& name, const Inte
   } else {
     throw Error("creating network interface type '{}' is not supported", display_name(interface.type));
   }
-  settle_methods(interface, {});
+  settle_methods(config, interface, {});
   config.interfaces.emplace(name, std::move(interface));
 }
 
@@ -203,6 +209,8 @@ void update_interface(NetworkConfig& config, const std::string& name, const sche
 
   const Interface before = interface;
   changes.delete_from(interface);
+  if (changes.deletes("method")) interface.method = ConfigMethod::manual;
+  if (changes.deletes("method6")) interface.method6 = ConfigMethod::manual;
   if (changes.deletes("bridge_ports")) set_bridge_ports(interface, {});
   if (changes.deletes("slaves")) set_bond_slaves(interface, {});
   interface.autostart = given.autostart.value_or(interface.autostart);
@@ -218,7 +226,7 @@ void update_interface(NetworkConfig& config, const std::string& name, const sche
   copy(interface.vlan_raw_device, given.vlan_raw_device);
   set_bond_mode(interface, given);
   set_addresses(interface, given);
-  settle_methods(interface, before);
+  settle_methods(config, interface, before);
 }
 
 void check_config(const NetworkConfig& config) {
