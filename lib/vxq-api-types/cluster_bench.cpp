@@ -51,11 +51,12 @@ static std::string guest_config() {
 int main() {
   std::string text = resource_list();
   using List = std::vector<vxq::ClusterResource>;
-  List records = schema::read_json<List>(text);
+  List records = schema::read_json<List>(text, true);
   JsonValue tree = JsonValue::parse(text);
 
   bench::compare(
-      "read 50,000 resources / parse them to a tree", 0.2, [&] { bench::keep(schema::read_json<List>(text).size()); },
+      "read 50,000 resources / parse them to a tree", 0.2,
+      [&] { bench::keep(schema::read_json<List>(text, true).size()); },
       [&] { bench::keep(JsonValue::parse(text).size()); });
   bench::compare(
       "write 50,000 resources / dump their tree", 0.5, [&] { bench::keep(schema::write_json(records).size()); },
@@ -68,7 +69,7 @@ int main() {
     };
   };
   bench::compare("read a guest's 100 settings / parse them to a tree", 0.5,
-                 thousand_times([&] { return schema::read_json<vxq::QemuConfig>(config).net.size(); }),
+                 thousand_times([&] { return schema::read_json<vxq::QemuConfig>(config, true).net.size(); }),
                  thousand_times([&] { return JsonValue::parse(config).size(); }));
   return bench::missed;
 }
