@@ -54,11 +54,11 @@ void remember_deletions(std::span<const identity::Userid> users) {
   kFile.prepare(deletions).replace();
 }
 
-std::int64_t ticket_time(const identity::Userid& user) {
+std::int64_t time_after_deletion(const identity::Userid& user) {
   return std::max(sys::epoch_i64(), last_deletion(user).value_or(0) + 1);
 }
 
-void check_ticket_time(const identity::Userid& user, std::int64_t time) {
+void check_not_deleted_since(const identity::Userid& user, std::int64_t time) {
   if (time <= last_deletion(user).value_or(0)) throw Error("a user of this name was deleted since then");
 }
 

@@ -11,9 +11,9 @@ void remember_deletions(std::span<const identity::Userid> users);
 
 // For a new ticket, or for a change that takes a while: now, but always after the last deletion of a user with this
 // name. To be taken before anything is checked: who is deleted meanwhile gets a ticket that holds for nobody.
-std::int64_t ticket_time(const identity::Userid& user);
+std::int64_t time_after_deletion(const identity::Userid& user);
 
 // Throws if the ticket was made, or the change begun, for a former user of this name.
-void check_ticket_time(const identity::Userid& user, std::int64_t time);
+void check_not_deleted_since(const identity::Userid& user, std::int64_t time);
 
 }  // namespace access_control

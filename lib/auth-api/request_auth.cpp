@@ -81,7 +81,7 @@ Userid user_of_ticket(std::string_view text) {
   const std::string data = ticket.verify(keyring(), kLoginPrefix, {}, kLoginAge);
   if (data.starts_with(kSecondFactorMark)) throw Error("access denied - second login factor required");
   Userid user = Userid::parse(data);
-  access_control::check_ticket_time(user, ticket.time());
+  access_control::check_not_deleted_since(user, ticket.time());
   return user;
 }
 

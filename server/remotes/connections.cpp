@@ -133,13 +133,6 @@ std::shared_ptr<ApiClient> connect_to_endpoint(const Remote& remote, const std::
   throw Error("{} not configured for remote", *endpoint);
 }
 
-std::shared_ptr<client::ApiRequester> connect_to_node(const Remote& remote, const std::string& node) {
-  const auto cache = remote_mapping_cache();
-  const HostInfo* host = cache->lookup_node(remote.id, node);
-  if (host && host->reachable) return connect_to_endpoint(remote, host->hostname);
-  return connect_to_remote(remote);
-}
-
 Async<std::shared_ptr<ApiClient>> login_remote(Remote remote) {
   if (remote.nodes.empty()) throw Error("no nodes configured for remote");
   auto node = address_of(remote.nodes.front());

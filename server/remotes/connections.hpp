@@ -18,9 +18,6 @@ std::shared_ptr<client::StreamRequester> connect_to_remote(const zek_config::Rem
 std::shared_ptr<client::ApiClient> connect_to_endpoint(const zek_config::Remote& remote,
                                                        const std::optional<std::string>& endpoint = {});
 
-// The node that calls itself so, where its address is known and answered when last tried; else the remote as a whole.
-std::shared_ptr<client::ApiRequester> connect_to_node(const zek_config::Remote& remote, const std::string& node);
-
 // The first node of a remote that isn't configured yet. Where it names a user and no API token, this logs in with its
 // token as the password.
 Async<std::shared_ptr<client::ApiClient>> login_remote(zek_config::Remote remote);

@@ -110,7 +110,7 @@ Async<Login> check_login(FinishLogin login, std::optional<std::string>& name) {
   const std::string user = user_name(realm, claims);
   const Userid id = Userid::parse(fmt::format("{}@{}", user, realm.realm));
   name = user;
-  const std::int64_t ticket_time = access_control::ticket_time(id);
+  const std::int64_t ticket_time = access_control::time_after_deletion(id);
   co_await async::blocking([=] {
     openid::use_login_state(kStates, brought);
     check_user(realm, id, claims);

@@ -86,7 +86,7 @@ void check_second_factor_step(const CreateTicket& login) {
   const AuthTicket ticket = AuthTicket::parse(login.tfa_challenge->reveal());
   const std::string data = ticket.verify(auth_api::keyring(), auth_api::kLoginPrefix, login.username.to_string(),
                                          auth_api::kSecondFactorAge);
-  access_control::check_ticket_time(login.username, ticket.time());
+  access_control::check_not_deleted_since(login.username, ticket.time());
   if (!data.starts_with(auth_api::kSecondFactorMark)) throw Error("invalid tfa challenge");
   tfa::verify_response(login.username, data.substr(auth_api::kSecondFactorMark.size()), login.password->reveal());
 }
@@ -144,7 +144,7 @@ http::Response ask_for_second_factor(const Userid& user, std::int64_t ticket_tim
 // Only the log learns why a login is refused.
 Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool accepts_tickets) {
   if (!login.password) throw Error("no password provided");
-  const std::int64_t ticket_time = access_control::ticket_time(login.username);
+  const std::int64_t ticket_time = access_control::time_after_deletion(login.username);
   Outcome outcome;
   std::optional<std::string> refusal;
   try {

@@ -121,7 +121,7 @@ ApiToken read_token(TokenParameter parameters, RpcEnvironment env) {
 void add_token(const GenerateToken& parameters, std::int64_t began, const NewSecret& secret) {
   const Authid id = parameters.id();
   const auto lock = user_config.lock();
-  access_control::check_ticket_time(id.user, began);  // by now it may be the next one of that name
+  access_control::check_not_deleted_since(id.user, began);  // by now it may be the next one of that name
   auto [users, digest] = user_config.read();
   config::check_digest(parameters.digest, digest);
   if (!users.find<access_control::User>(id.user.to_string())) throw Error("no such user '{}'", id.user.to_string());
@@ -135,7 +135,7 @@ void add_token(const GenerateToken& parameters, std::int64_t began, const NewSec
 
 Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironment env) {
   refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
-  const std::int64_t began = access_control::ticket_time(parameters.userid);
+  const std::int64_t began = access_control::time_after_deletion(parameters.userid);
   const NewSecret secret = co_await async::checking_password(&NewSecret::generate);
   co_await async::blocking([=] { add_token(parameters, began, secret); });
   co_return ApiTokenSecretPair{parameters.id(), secret.text};
@@ -150,13 +150,13 @@ bool only_disables(const UpdateToken& parameters) {
 Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, RpcEnvironment env) {
   // One that is enabled again or expires later still has its secret, which somebody may know.
   if (!only_disables(parameters)) refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
-  const std::int64_t began = access_control::ticket_time(parameters.userid);
+  const std::int64_t began = access_control::time_after_deletion(parameters.userid);
   std::optional<NewSecret> secret;
   if (parameters.regenerate) secret = co_await async::checking_password(&NewSecret::generate);
   const Authid id = parameters.id();
   co_await async::blocking([=] {
     user_config.edit(parameters.digest, [&](UserConfig& users) {
-      access_control::check_ticket_time(id.user, began);
+      access_control::check_not_deleted_since(id.user, began);
       change_account(parameters.changes, find_token(users, id));
       if (secret) access_control::token_secrets().set(id.to_string(), secret->hash);
     });

@@ -138,7 +138,7 @@ struct AccountChange {
 // A realm may put a password in force at once. So everything that is against the change is looked for before, and again
 // under the lock, which nobody holds while a password is hashed.
 Async<void> save(AccountChange change, auth_api::ClientIp client) {
-  const std::int64_t began = access_control::ticket_time(change.user);
+  const std::int64_t began = access_control::time_after_deletion(change.user);
   std::function<void()> store_password = [] {};
   if (change.password) {
     co_await async::blocking([=] {
@@ -150,7 +150,7 @@ Async<void> save(AccountChange change, auth_api::ClientIp client) {
   }
   co_await async::blocking([=] {
     const auto lock = user_config.lock();
-    access_control::check_ticket_time(change.user, began);  // by now it may be the next one of that name
+    access_control::check_not_deleted_since(change.user, began);  // by now it may be the next one of that name
     auto [users, digest] = user_config.read();
     config::check_digest(change.digest, digest);
     change.apply(users);
