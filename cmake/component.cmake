@@ -29,7 +29,6 @@ function(component name)
   if(test_sources)
     add_executable(${name}-test ${test_sources})
     target_link_libraries(${name}-test ${name} gmock gtest gtest_main Threads::Threads)
-    target_compile_options(${name}-test PRIVATE -O0 -U_FORTIFY_SOURCE)  # they take longer to compile than to run
     add_test(NAME ${name} COMMAND ${name}-test --gtest_brief=1)
     set_tests_properties(${name} PROPERTIES TIMEOUT 600)
   endif()
