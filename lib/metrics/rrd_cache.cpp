@@ -27,6 +27,15 @@ bool is_series_path(std::string_view path) {
 
 std::string owner_of(std::string_view path) { return std::string(path.substr(0, path.find('/', path.find('/') + 1))); }
 
+// What disappears meanwhile doesn't count.
+std::size_t count_files(const std::filesystem::path& directory) {
+  std::size_t count = 0;
+  std::error_code gone;
+  std::filesystem::recursive_directory_iterator entry(directory, gone);
+  for (; entry != end(entry); entry.increment(gone)) count += entry->is_regular_file(gone);
+  return count;
+}
+
 // Whoever lacks something now may try again later.
 bool is_shortage(int error) { return error == EMFILE || error == ENFILE || error == ENOMEM; }
 
@@ -162,10 +171,7 @@ std::unique_lock<std::mutex> RrdCache::lock_for(std::string_view path) {
   const std::string owner = owner_of(path);
   if (counts_.contains(owner)) return lock;
   lock.unlock();
-  std::size_t count = 0;
-  if (is_directory(directory_ / owner))
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
-      count += entry.is_regular_file();
+  const std::size_t count = count_files(directory_ / owner);
   lock.lock();
   counts_.try_emplace(owner, count);
   return lock;
