@@ -4,6 +4,7 @@ import hashlib
 import json
 import os
 import time
+from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 import pytest
@@ -152,6 +153,15 @@ def test_network_changes_wait_until_they_are_applied(network):
     assert client.request("DELETE", f"{HOST}/network").json["reverted"]
     assert not client.request("DELETE", f"{HOST}/network").json["reverted"]
     assert client.get(f"{HOST}/network/br0")["bridge_ports"] == ["eth1"]
+
+
+def test_changes_made_at_once_are_all_kept(console, network):
+    bridges = [f"br{number}" for number in range(20)]
+    with ThreadPoolExecutor(len(bridges)) as pool:
+        for _ in pool.map(lambda name: console.client().post(f"{HOST}/network", iface=name, type="bridge"), bridges):
+            pass
+    assert {entry["iface"] for entry in network.get(f"{HOST}/network")} == {"eth0", "eth1", *bridges}
+    network.delete(f"{HOST}/network")
 
 
 def test_the_changes_of_others_are_never_overwritten(network):

@@ -5,6 +5,7 @@ import os
 import re
 import signal
 import threading
+import time
 from pathlib import Path
 from urllib.parse import quote
 
@@ -80,3 +81,16 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
     for name in ("api", "priv"):
         assert not [file for file in os.listdir(f"/proc/{console.pid(name)}/fd")
                     if os.readlink(f"/proc/{console.pid(name)}/fd/{file}") == str(older)]
+
+
+def test_rotation_is_due_once_a_day(console):
+    client = console.client()
+    yesterday = f"UPID:console:00000001:00000001:00000000:{int(time.time()) - 86400:08X}:logrotate::root@pam:"
+    known = len(client.get("nodes/localhost/tasks"))
+    for runs, state in enumerate([{"started": {"upid": yesterday}}, {"created": {"time": 1}}], start=1):
+        NIGHTLY_JOB.write_text(json.dumps(state))
+        for _ in range(2):
+            console.run_job("log-rotation")
+            wait_for(lambda: not client.get("nodes/localhost/tasks", running=1))
+        assert len(client.get("nodes/localhost/tasks")) == known + runs, state
+    client.close()

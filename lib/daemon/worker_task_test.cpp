@@ -105,6 +105,16 @@ TEST_F(WorkerTaskTest, LogAndListsShowHowTasksEnd) {
   EXPECT_THAT(list(true), ElementsAre());
 }
 
+Async<void> run_many() {
+  for (const auto& task : co_await async::on_all(std::vector<std::string>(30, "many"),
+                                                 [](const std::string& type) { return start(type, log_nothing); }))
+    co_await wait_for_end(task.value());
+}
+TEST_F(WorkerTaskTest, NoneIsLostWhereManyStartAtOnce) {
+  async::run(run_many());
+  EXPECT_THAT(list(false), testing::SizeIs(30));
+}
+
 TEST_F(WorkerTaskTest, EndsWhereItsErrorCannotBePrinted) {
   const sys::Fd errors(dup(STDERR_FILENO)), full(open("/dev/full", O_WRONLY | O_CLOEXEC));
   dup2(full.get(), STDERR_FILENO);

@@ -115,7 +115,8 @@ TEST(InterfacesFile, KeepsEveryLineThatTellsNothingNew) {
   EXPECT_EQ(rewritten("#  one\n\n source  x\r\niface a\n\tmtu 1 \\"),
             "#  one\n\nauto lo\niface lo inet loopback\n\n source  x\r\niface a\n\tmtu 1\n");
 
-  constexpr std::string_view kStart = R"(auto lo bond0 eth1
+  constexpr std::string_view kStart = R"(auto lo eth1
+auto bond0
 iface lo inet loopback
 iface eth1 inet static
   address 192.0.2.2/24
@@ -163,7 +164,8 @@ iface bond1 inet manual
       {"eth1", R"({"delete": ["cidr"]})", "  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n", ""},
       {"br1", R"({"cidr": "192.0.2.9/25"})", "iface br1 inet manual\n  address 192.0.2.9\n  netmask 24\n",
        "iface br1 inet static\n\taddress 192.0.2.9/25\n"},
-      {"eth1", R"({"autostart": false})", "auto lo bond0 eth1\n", "auto lo bond0\n"},
+      {"eth1", R"({"autostart": false})", "auto lo eth1\n", "auto lo\n"},
+      {"bond0", R"({"autostart": false})", "auto bond0\n", ""},
       {"eth1", R"({"comments6": "b"})", "", "#b\n"},
       {"bond0", R"({"comments": "a", "bond_mode": "balance-alb", "bond-primary": "eth2"})", "", "#a\n"},
       {"bond0", R"({"bond_mode": "balance-rr"})",
