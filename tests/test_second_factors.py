@@ -73,6 +73,22 @@ def test_a_password_is_half_a_login(console, recovery_keys):
     assert ticket_of(answer("recovery:" + recovery_keys[1])()).startswith("ZEK:ben@zek:")
 
 
+def test_a_lost_phone_takes_its_lock_along(console, root, recovery_keys):
+    half = log_in(console, "ben@zek", "secret-ben").data["ticket"]
+
+    def answer(code: str):
+        return lambda: log_in(console, "ben@zek", "totp:" + code, **{"tfa-challenge": half})
+
+    refusals([answer("wrong")] * 8)
+    assert answer(one_time_code())().status == 401, "eight wrong codes are enough"
+    assert [user["totp-locked"] for user in root.get("access/tfa")] == [True]
+    [phone] = [entry["id"] for entry in root.get("access/tfa/ben@zek") if entry["type"] == "totp"]
+    root.delete(f"access/tfa/ben@zek/{phone}")
+    root.post("access/tfa/ben@zek", type="totp", description="new phone", totp=URI, value=one_time_code())
+    assert answer("wrong")().status == 401
+    assert answer(one_time_code())().status == 200
+
+
 def test_a_full_disk_keeps_nobody_out(console, recovery_keys):
     """What was asked and how often somebody was wrong can't be written, but is known all the same."""
     path = RUN / "tfa/challenges/ben@zek"

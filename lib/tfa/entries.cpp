@@ -9,6 +9,7 @@ namespace tfa {
 namespace {
 
 constexpr std::string_view kRecoveryId = "recovery";
+constexpr std::size_t kMostEntries = 50;  // of one user: all logins read them
 
 // In the order in which people see them.
 void each_list(auto& user, auto&& use) {
@@ -99,13 +100,6 @@ TfaAddResult add_recovery(TfaUserData& user, const NewTfaEntry& entry) {
   return {.recovery = std::move(made.keys), .id = std::string(kRecoveryId)};
 }
 
-TfaAddResult add_yubico(TfaUserData& user, const NewTfaEntry& entry) {
-  refuse(entry.totp || entry.challenge, "'totp' and 'challenge' parameters are invalid for 'yubico' entries");
-  const std::string& description = description_of(entry);
-  refuse(!entry.value, "missing 'value' parameter for 'yubico' entry");
-  return append(user.yubico, description, entry.value->reveal());
-}
-
 }  // namespace
 
 std::vector<TfaEntryInfo> list_entries(const TfaUserData& user) {
@@ -125,7 +119,7 @@ TfaInfo* find_entry(TfaUserData& user, std::string_view id) {
   return found;
 }
 
-// With his last factor go the user's locks.
+// With the last app goes the lock of its codes, and with his last factor the user's other lock.
 bool delete_entry(TfaConfig& config, const std::string& name, std::string_view id) {
   const auto found = config.users.find(name);
   if (found == config.users.end()) return false;
@@ -138,6 +132,7 @@ bool delete_entry(TfaConfig& config, const std::string& name, std::string_view i
     user.recovery.reset();
     ++deleted;
   }
+  if (user.totp.empty()) user.totp_locked.reset();
   if (!has_entries(user)) config.users.erase(found);
   return deleted > 0;
 }
@@ -151,6 +146,7 @@ void remove_user(const std::string& name) {
 TfaAddResult add_entry(TfaConfig& config, TfaUserChallenges& pending, const std::string& name,
                        const NewTfaEntry& entry) {
   TfaUserData& user = config.users[name];
+  refuse(list_entries(user).size() >= kMostEntries, "this user has too many second factors");
   switch (entry.type) {
     case TfaType::totp:
       return add_totp(user, entry);
@@ -161,9 +157,9 @@ TfaAddResult add_entry(TfaConfig& config, TfaUserChallenges& pending, const std:
     case TfaType::recovery:
       return add_recovery(user, entry);
     case TfaType::yubico:
-      return add_yubico(user, entry);
+      break;
   }
-  throw Error("unknown type of second factor");
+  throw Error("Yubico keys are not supported: their codes can't be checked here");
 }
 
 }  // namespace tfa

@@ -35,8 +35,9 @@ struct NewTfaEntry {
     using T = NewTfaEntry;
     return schema::Fields{
         schema::field<&T::type>("A TFA entry type."), schema::field<&T::description>(kDescription),
-        schema::field<&T::totp>("A totp URI."),
-        schema::field<&T::value>("The current value for the provided totp URI, or a Webauthn/U2F challenge response"),
+        schema::field<&T::totp>("A totp URI.", schema::StringSchema{.max_length = 1024}),
+        schema::field<&T::value>("The current value for the provided totp URI, or a Webauthn/U2F challenge response",
+                                 schema::StringSchema{.max_length = 8192}),
         schema::field<&T::challenge>("When responding to a u2f challenge: the original challenge string")};
   }
 };

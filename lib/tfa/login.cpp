@@ -13,10 +13,6 @@ constexpr std::int64_t kLockSeconds = 3600;
 
 bool any_enabled(const auto& entries) { return std::ranges::any_of(entries, &TfaInfo::is_enabled); }
 
-std::optional<bool> if_any_enabled(const auto& entries) {
-  return any_enabled(entries) ? std::optional(true) : std::nullopt;
-}
-
 U2fChallenge challenge_u2f_keys(const TfaConfig& config, const TfaUserData& user, TfaUserChallenges& pending) {
   if (!config.u2f) throw Error("no u2f configuration available");
   U2fChallenge challenge{{random_challenge(), config.u2f->appid}, {}};
@@ -92,10 +88,12 @@ void check_webauthn(const TfaConfig& config, const TfaUserData& user, TfaUserCha
 
 }  // namespace
 
-// Who has keys that can't be used now gets a challenge without them, so that his password is never enough.
+// Who has keys that can't be used now gets a challenge without them, so that his password is never enough. Recovery
+// keys that are used up and kinds that can't be checked here ask for nothing: nobody could answer.
 std::optional<TfaChallenge> issue_challenge(const TfaConfig& config, const TfaUserData& user,
                                             TfaUserChallenges& pending) {
-  TfaChallenge challenge{.totp = if_any_enabled(user.totp), .yubico = if_any_enabled(user.yubico)};
+  TfaChallenge challenge;
+  if (any_enabled(user.totp)) challenge.totp = true;
   if (user.recovery) challenge.recovery = user.recovery->unused();
   const bool has_webauthn = any_enabled(user.webauthn), has_u2f = any_enabled(user.u2f);
   try {
@@ -108,7 +106,8 @@ std::optional<TfaChallenge> issue_challenge(const TfaConfig& config, const TfaUs
   } catch (const Error& error) {
     logging::error("failed to generate u2f challenge: {}", chain(error));
   }
-  if (!challenge.totp && !challenge.recovery && !challenge.yubico && !has_webauthn && !has_u2f) return std::nullopt;
+  const bool has_recovery = challenge.recovery && !challenge.recovery->empty();
+  if (!challenge.totp && !has_recovery && !has_webauthn && !has_u2f) return std::nullopt;
   return challenge;
 }
 
@@ -158,7 +157,10 @@ bool check_answer(const TfaConfig& config, std::string_view name, TfaUserData& u
     logging::error("error in 2nd factor authentication for user '{}': {:.1000}", name, chain(std::current_exception()));
   }
   auto count = [](std::optional<std::uint32_t>& failures) { return *(failures = failures.value_or(0) + 1); };
-  if (is_totp && count(pending.totp_failures) >= kMostTotpFailures) user.totp_locked = true;
+  if (is_totp && count(pending.totp_failures) >= kMostTotpFailures) {
+    user.totp_locked = true;
+    pending.totp_failures.reset();
+  }
   if (count(pending.tfa_failures) >= kMostFailures) user.tfa_locked_until = now + kLockSeconds;
   return false;
 }

@@ -18,16 +18,15 @@ struct TfaChallenge {
   std::optional<std::vector<std::uint64_t>> recovery;  // positions of the keys that are left
   std::optional<U2fChallenge> u2f;
   std::optional<WebauthnRequest> webauthn;
-  std::optional<bool> yubico;
 
   static constexpr auto fields() {
     using T = TfaChallenge;
-    return schema::members<&T::totp, &T::recovery, &T::u2f, &T::webauthn, &T::yubico>;
+    return schema::members<&T::totp, &T::recovery, &T::u2f, &T::webauthn>;
   }
 };
 
 // What the user must answer after his password, as the JSON text that his client gets; nothing where he has no second
-// factor. Both calls wait for the lock of the second factors.
+// factor that he could ever use again. Both calls wait for the lock of the second factors.
 std::optional<std::string> authentication_challenge(const identity::Userid& user);
 
 // Throws unless the response answers the challenge: "totp:123456", "recovery:KEY", "u2f:JSON" or "webauthn:JSON".

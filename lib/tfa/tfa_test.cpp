@@ -202,19 +202,19 @@ TEST_F(Login, AsksForWhatTheUserHas) {
   EXPECT_EQ(challenge(), R"({"totp":true,"recovery":[0]})");
   user().recovery->entries[0].reset();
   user().totp[0].enable = false;
-  EXPECT_EQ(challenge(), R"({"recovery":[]})");
-  user().recovery.reset();
-  EXPECT_EQ(challenge(), "none");
+  user().yubico.push_back({{"y", "", kNow, {}}, "cccccc"});
+  EXPECT_EQ(challenge(), "none") << "nobody could answer";
   // Who has a key that can't be asked for now doesn't get in with his password alone.
   user().webauthn.push_back({{"i", "", kNow, {}}, {}});
-  EXPECT_EQ(challenge(), "{}");
+  EXPECT_EQ(challenge(), R"({"recovery":[]})");
+  user().recovery.reset();
   user().u2f.push_back({{"j", "", kNow, {}}, {}});
   config_.webauthn = {.rp = "x", .origin = SiteOrigin::parse("https://x.org"), .id = "y.org"};
   EXPECT_EQ(challenge(), "{}");
 }
 
 TEST_F(Login, EntriesAreListedChangedAndDeleted) {
-  add({.type = TfaType::yubico, .description = "old", .value = Secret("cccccc")});
+  user().yubico.push_back({{"y", "old", kNow, {}}, "cccccc"});
   add({.type = TfaType::recovery});
   const auto list = list_entries(user());
   ASSERT_EQ(list.size(), 3u);
@@ -238,7 +238,8 @@ TEST_F(Login, EntriesAreListedChangedAndDeleted) {
       {{.type = TfaType::webauthn, .description = ""}, "no webauthn configuration available"},
       {{.type = TfaType::recovery, .value = Secret("x")},
        "generating recovery tokens does not allow additional parameters"},
-      {{.type = TfaType::yubico, .description = ""}, "missing 'value' parameter for 'yubico' entry"},
+      {{.type = TfaType::yubico, .description = "", .value = Secret("cccccc")},
+       "Yubico keys are not supported: their codes can't be checked here"},
   };
   for (const auto& [entry, message] : refused) EXPECT_EQ(outcome([&] { add(entry); }), message);
 }

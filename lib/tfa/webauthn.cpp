@@ -89,14 +89,11 @@ bool SiteOrigin::covers(const SiteOrigin& other, bool with_subdomains) const {
 }
 
 static const WebauthnConfig& usable(const std::optional<WebauthnConfig>& config) {
-  try {
-    if (!config) throw Error("there are no settings");
-    if (!config->origin) throw Error("missing webauthn origin");
-    if (!is_within(config->origin->host(), config->id)) throw Error("the id is not the domain of the origin");
-    return *config;
-  } catch (...) {
-    throw with_context("no webauthn configuration available");
-  }
+  if (!config) throw Error("no webauthn configuration available");
+  if (!config->origin) throw Error("the webauthn configuration has no origin");
+  if (!is_within(config->origin->host(), config->id))
+    throw Error("the id of the webauthn configuration is not the domain of its origin");
+  return *config;
 }
 
 RelyingParty::RelyingParty(const std::optional<WebauthnConfig>& config) : config_(usable(config)) {}

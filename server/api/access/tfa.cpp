@@ -111,8 +111,11 @@ Async<void> confirm_change(Userid user, RpcEnvironment env, std::optional<Secret
   if (!password) throw Error::http(401, "missing password");
   try {
     co_await auth::check_password(caller.user, *password, auth::client_ip(env));
-  } catch (const std::exception& error) {
-    throw Error::http(401, "{}", error.what());
+  } catch (const Error& error) {
+    if (error.status() == 501)  // his realm checks no passwords
+      throw Error::http(401, "this takes an administrator with a password; users of the realm '{}' have none here",
+                        caller.user.realm());
+    throw Error::http(401, "{}", error.message());
   }
 }
 
