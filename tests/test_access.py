@@ -53,6 +53,8 @@ def test_realms_are_listed_without_a_login(console):
         assert error(console.client(), "POST", "access/users", userid="x@other") == "unknown realm other"
         assert "not implemented for OpenID" in error(console.client(), "POST", "access/users", userid="x@corp",
                                                      password="secret-x")
+        path.write_text("damaged")
+        assert console.client(None).get("access/domains") == answer.data
     finally:
         path.unlink()
 

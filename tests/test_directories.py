@@ -45,7 +45,7 @@ def test_people_log_in_as_they_do_there(console, root, directory):
               "second": secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"}}
     for name, options in realms.items():
         assert make_realm(root, name, **options)["success"]
-    assert make_realm(root, "windows", "ad", server1="localhost")["success"]
+    assert make_realm(root, "windows", "ad", server1="localhost", **{"base-dn": " "})["success"]
     assert root.get("config/access/ad/windows")["base-dn"] == BASE, "the server told it"
     cases = [(f"user7@{realm}", "secret-user7", None) for realm in (*realms, "windows")]
     cases += [
@@ -87,7 +87,9 @@ def test_settings_that_do_not_work_are_not_stored(root, directory):
     refused = root.request("PUT", path, {"delete": ["password"]}).json
     assert "Missing bind password" in refused["message"] and ADMIN_PASSWORD in passwords.read_text()
     root.put(path, comment="  ", verify=False)
-    assert root.get(path) == {"realm": "bound"} | bound | {"verify": False}
+    assert root.get(path) == {"realm": "bound"} | bound | {"verify": False, "default": True}
+    root.put(path, default=False)
+    assert "default" not in root.get(path)
     root.delete("config/access/ad/bound")  # of any kind
     assert "bound" not in json.loads(passwords.read_text()) and root.request("DELETE", path).json["status"] == 404
 

@@ -119,11 +119,14 @@ def test_logins_are_refused_without_a_reason(console, users):
     assert (answer.status, answer.body) == (400, b"no password provided")
 
 
-def test_a_password_replaces_a_ticket_that_is_too_old(console, users):
-    old = login_headers("ben@zek", age=7300)["Cookie"].replace("ZEK", "__Host-ZEK", 1)
-    answer = log_in(console, "ben@zek", "secret-ben", {"Cookie": old})
-    assert answer.data["username"] == "ben@zek"
-    assert auth_log().splitlines()[-1].endswith("successful auth for user 'ben@zek'")
+def test_a_session_that_has_ended_is_as_good_as_none(console, users):
+    """No realm sees its ticket as a wrong password, which might lock the user out there."""
+    ended = login_headers("ben@zek", age=7300)["Cookie"].replace("ZEK", "__Host-ZEK", 1)
+    before = auth_log()
+    assert log_in(console, "ben@zek", "secret-ben", {"Cookie": ended}).data["username"] == "ben@zek"
+    assert auth_log()[len(before):].split(": ")[-1] == "successful auth for user 'ben@zek'\n"
+    assert auth_log().count("\n") == before.count("\n") + 1
+    assert log_in(console, "ben@zek", None, {"Cookie": ended}).status == 401
 
 
 def test_a_terminal_ticket_confirms_its_user(console, users):

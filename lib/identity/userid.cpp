@@ -62,6 +62,4 @@ const Authid& root_authid() {
   return root;
 }
 
-Error unknown_realm_error(const Userid& user) { return Error("unknown realm {}", text::quoted(user.realm())); }
-
 }  // namespace identity

@@ -74,6 +74,4 @@ struct Authid {
 const Userid& root_userid();
 const Authid& root_authid();
 
-Error unknown_realm_error(const Userid& user);
-
 }  // namespace identity

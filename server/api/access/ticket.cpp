@@ -91,44 +91,35 @@ void check_second_factor_step(const CreateTicket& login) {
   tfa::verify_response(login.username, data.substr(auth_api::kSecondFactorMark.size()), login.password->reveal());
 }
 
-using Realm = std::shared_ptr<auth_api::Authenticator>;
-
-// Null for users who may not log in.
-Realm realm_of(const Userid& user) {
-  if (!is_active(user)) return nullptr;
-  try {
-    return auth::lookup_authenticator(user.realm());
-  } catch (const Error&) {
-    throw identity::unknown_realm_error(user);
-  }
-}
-
 // Nobody learns from the time it takes which users exist and are active: their PAM accounts may not be touched, but a
 // hash is computed for all.
 Async<void> check_password(CreateTicket login, auth_api::ClientIp client) {
-  const Realm realm = co_await async::blocking([=] { return realm_of(login.username); });
-  if (!realm) {
-    co_await async::checking_password([=] { sys::hash_password_yescrypt(login.password->reveal()); });
-    throw Error("user account disabled or expired.");
-  }
-  co_await run_on_realm(*realm,
-                        [=] { realm->authenticate_user(std::string(login.username.name()), *login.password, client); });
+  if (is_active(login.username))
+    co_return co_await auth::check_password(login.username, *login.password, std::move(client));
+  co_await async::checking_password([=] { sys::hash_password_yescrypt(login.password->reveal()); });
+  throw Error("user account disabled or expired.");
+}
+
+bool is_session_of(const Userid& user, const std::string& ticket) try {
+  return auth_api::user_of_ticket(ticket) == user && is_active(user);
+} catch (const Error&) {
+  return false;
 }
 
 // Logins that need no password. Nothing where it must be checked.
-std::optional<Outcome> check_without_password(const CreateTicket& login, bool accepts_tickets) {
+std::optional<Outcome> check_without_password(const CreateTicket& login) {
   if (!is_active(login.username)) return std::nullopt;
-  if (login.tfa_challenge) {
-    check_second_factor_step(login);
-    return Outcome{};
-  }
-  return accepts_tickets ? check_ticket(login) : std::nullopt;
+  if (!login.tfa_challenge) return check_ticket(login);
+  check_second_factor_step(login);
+  return Outcome{};
 }
 
-// Throws why the login is refused.
-Async<Outcome> check_login(CreateTicket login, auth_api::ClientIp client, bool accepts_tickets) {
-  if (const auto outcome = co_await async::blocking([=] { return check_without_password(login, accepts_tickets); }))
-    co_return *outcome;
+// Throws why the login is refused. A session that still holds renews itself; any other is as good as none.
+Async<Outcome> check_login(CreateTicket login, std::vector<std::string> sessions, auth_api::ClientIp client) {
+  const auto holds = [&](const std::string& ticket) { return is_session_of(login.username, ticket); };
+  if (!login.tfa_challenge && std::ranges::any_of(sessions, holds)) co_return Outcome{};
+  if (!login.password) throw Error("the session doesn't hold any more");
+  if (const auto outcome = co_await async::blocking([=] { return check_without_password(login); })) co_return *outcome;
   co_await check_password(login, std::move(client));
   co_return Outcome{.challenge =
                         co_await async::blocking([=] { return tfa::authentication_challenge(login.username); })};
@@ -142,13 +133,15 @@ http::Response ask_for_second_factor(const Userid& user, std::int64_t ticket_tim
 }
 
 // Only the log learns why a login is refused.
-Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool accepts_tickets) {
-  if (!login.password) throw Error("no password provided");
+Async<http::Response> create_ticket(http::Request request, CreateTicket login, RpcEnvironment env) {
+  auth::refuse_foreign_login(request.headers);
+  std::vector<std::string> sessions = auth_api::find_cookies(request.headers, auth_api::kHostCookieName);
+  if (!login.password && sessions.empty()) throw Error("no password provided");
   const std::int64_t ticket_time = access_control::time_after_deletion(login.username);
   Outcome outcome;
   std::optional<std::string> refusal;
   try {
-    outcome = co_await check_login(login, auth::client_ip(env), accepts_tickets);
+    outcome = co_await check_login(login, std::move(sessions), auth::client_ip(env));
   } catch (const std::exception& error) {
     refusal = error.what();
   }
@@ -159,21 +152,6 @@ Async<http::Response> attempt_login(CreateTicket login, RpcEnvironment env, bool
   if (outcome.only_confirmed) co_return auth::login_answer({.username = login.username});
   if (outcome.challenge) co_return ask_for_second_factor(login.username, ticket_time, *outcome.challenge);
   co_return auth::start_session(login.username, ticket_time, env);
-}
-
-// A ticket in the cookie renews itself. Where it is refused, the password given beside it is tried.
-Async<http::Response> create_ticket(http::Request request, CreateTicket login, RpcEnvironment env) {
-  auth::refuse_foreign_login(request.headers);
-  std::optional<Secret> password;
-  std::vector<std::string> tickets = auth_api::find_cookies(request.headers, auth_api::kHostCookieName);
-  if (!tickets.empty()) password = std::exchange(login.password, Secret(tickets.front()));
-  try {
-    co_return co_await attempt_login(login, env, true);
-  } catch (const std::exception&) {
-    if (!password) throw;
-  }
-  login.password = std::move(password);
-  co_return co_await attempt_login(std::move(login), std::move(env), false);
 }
 
 Async<http::Response> delete_ticket(http::Request, NoParameters, RpcEnvironment) { co_return auth::end_session(); }

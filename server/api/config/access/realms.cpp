@@ -24,7 +24,6 @@ void check_name(const std::string& name) {
     throw ParameterError("realm", fmt::format(fmt::runtime(kExists), name));
 }
 
-// Only whoever says so again keeps the mark of the default realm.
 template <class Config>
 void check_realm(Config& realm, const Update<Config>* changes) {
   if (!changes) return check_name(realm.realm);
@@ -32,7 +31,7 @@ void check_realm(Config& realm, const Update<Config>* changes) {
     realm.comment = std::string(text::trim(*realm.comment));
     if (realm.comment->empty()) realm.comment.reset();
   }
-  if (!changes->gives("default") || realm.is_default != true) realm.is_default.reset();
+  if (realm.is_default == false) realm.is_default.reset();
 }
 
 template <class Config, zek::RealmType kKind>
@@ -60,7 +59,7 @@ struct OpenIdRealms : RealmEntries<zek::OpenIdRealmConfig, zek::RealmType::openi
 
 std::string& base_dn_of(zek::LdapRealmConfig& realm, const directory::LdapConnectionSettings&) { return realm.base_dn; }
 std::string& base_dn_of(zek::AdRealmConfig& realm, const directory::LdapConnectionSettings& settings) {
-  if (!realm.base_dn) realm.base_dn = directory::discover_base_dn(settings);
+  if (text::trim(realm.base_dn.value_or("")).empty()) realm.base_dn = directory::discover_base_dn(settings);
   return *realm.base_dn;
 }
 
