@@ -13,6 +13,7 @@ from tests.client import Response
 from tests.console import CONFIG, LOGS, login_headers, run, sign_ticket
 
 LOGIN = "/api2/json/access/ticket"
+FORGED = {"Forwarded": 'for="192.0.2.6:4711";'}  # only the API daemon may say so, to the other one
 
 
 def add_system_user(name: str, password: str) -> None:
@@ -66,6 +67,7 @@ def test_from_the_first_login_to_the_logout(console, tmp_path):
         return "-H", f"CSRFPreventionToken: {login['CSRFPreventionToken']}"
 
     root = curl("POST", "access/ticket", username="root@pam", password="secret-root")
+    assert "#HttpOnly_localhost" in (tmp_path / "jar").read_text()
     assert root["username"] == "root@pam" and root["ticket-info"].endswith("::ticketinfo") and "ticket" not in root
     curl("POST", "access/users", *csrf(root), userid="first@zek", password="secret-first")
     curl("PUT", "access/acl", *csrf(root), **{"auth-id": "first@zek", "path": "/", "role": "Administrator"})
@@ -109,8 +111,9 @@ def test_logins_are_refused_without_a_reason(console, users):
         ("ben@zek", "totp:1", {"tfa-challenge": partial}, "ticket with invalid signature"),
     ]
     with ThreadPoolExecutor(len(cases)) as pool:
-        answers = list(pool.map(lambda case: log_in(console, case[0], case[1], **case[2]), cases))
+        answers = list(pool.map(lambda case: log_in(console, case[0], case[1], FORGED, **case[2]), cases))
     log = auth_log()
+    assert "192.0.2.6" not in log
     for (user, _, _, reason), answer in zip(cases, answers):
         assert (answer.status, answer.body) == (401, b"permission check failed."), (user, reason)
         assert f" user={user} msg={reason}\n" in log
@@ -153,7 +156,8 @@ def test_requests_are_refused(console, users):
         ("GET", "version", forged, 401, "ticket with invalid signature"),
         ("GET", "version", login_headers("disabled@zek"), 401, "user account disabled or expired."),
         ("PUT", "config/notes", without_csrf, 401, "missing CSRF prevention token"),
-        ("GET", "version", wrong, 401, "invalid credentials"),
+        ("DELETE", "config/views/x", without_csrf, 401, "missing CSRF prevention token"),
+        ("GET", "version", wrong | FORGED, 401, "invalid credentials"),
         ("GET", "version", {}, 401, "no authentication credentials provided."),
         ("GET", "config/notes", bearer, 403, None),
     ]
@@ -161,6 +165,7 @@ def test_requests_are_refused(console, users):
         answers = list(pool.map(
             lambda case: console.client(None).request(case[0], f"/api2/json/{case[1]}", headers=case[2]), cases))
     log = auth_log()
+    assert "192.0.2.6" not in log
     for (_, path, _, status, reason), answer in zip(cases, answers):
         text = b"authentication failed" if status == 401 else b"permission check failed"
         assert (answer.status, answer.body) == (status, text), (path, reason)

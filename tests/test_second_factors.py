@@ -1,6 +1,7 @@
 """Second factors: whoever has one never gets in with his password alone."""
 
 import base64
+import fcntl
 import hmac
 import json
 import time
@@ -69,8 +70,14 @@ def test_a_password_is_half_a_login(console, recovery_keys):
 
     for right in ("totp:" + one_time_code(1), "recovery:" + recovery_keys[0]):
         statuses = sorted(status for status, _ in refusals([answer(right)] * 4))
-        assert statuses == [200, 401, 401, 401], "each serves once, also when all come together"
-    assert ticket_of(answer("recovery:" + recovery_keys[1])()).startswith("ZEK:ben@zek:")
+        assert statuses == [200, 401, 401, 401], "each serves once"
+    with ThreadPoolExecutor() as pool:
+        with open(CONFIG / "auth/.tfa.json.lock") as others:
+            fcntl.flock(others, fcntl.LOCK_EX)
+            login = pool.submit(answer("recovery:" + recovery_keys[1]))
+            time.sleep(0.5)
+            assert not login.done(), "answers that come together are judged one after the other"
+        assert ticket_of(login.result()).startswith("ZEK:ben@zek:")
 
 
 def test_a_lost_phone_takes_its_lock_along(console, root, recovery_keys):

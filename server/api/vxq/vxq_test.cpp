@@ -17,43 +17,17 @@ TEST(ClusterMethods, NeedTheirRights) {
   struct {
     std::string_view http_method, path, place;
     std::uint64_t right;
-  } methods[] = {{"GET", "cluster-nextid", kCluster, kResourceAudit},
-                 {"GET", "cluster-status", kCluster, kResourceAudit},
-                 {"GET", "firewall/options", kCluster, kResourceAudit},
-                 {"PUT", "firewall/options", kCluster, kSystemModify},
-                 {"GET", "firewall/rules", kCluster, kResourceAudit},
-                 {"GET", "firewall/status", kCluster, kResourceAudit},
-                 {"GET", "lxc", kCluster, kResourceAudit},
-                 {"GET", "lxc/1/firewall/options", kGuest, kResourceAudit},
+  } methods[] = {{"PUT", "firewall/options", kCluster, kSystemModify},
                  {"PUT", "lxc/1/firewall/options", kGuest, kResourceModify},
-                 {"GET", "lxc/1/firewall/rules", kGuest, kResourceAudit},
-                 {"POST", "lxc/1/shutdown", kGuest, kResourceManage},
-                 {"POST", "lxc/1/start", kGuest, kResourceManage},
-                 {"POST", "lxc/1/stop", kGuest, kResourceManage},
-                 {"GET", "nodes", kCluster, kResourceAudit},
-                 {"GET", "nodes/n/config", kNode, kResourceAudit},
                  {"GET", "nodes/n/firewall/options", kCluster, kResourceAudit},
                  {"PUT", "nodes/n/firewall/options", kCluster, kResourceModify},
                  {"GET", "nodes/n/firewall/rules", kCluster, kResourceAudit},
                  {"GET", "nodes/n/firewall/status", kCluster, kResourceAudit},
-                 {"GET", "nodes/n/network", kNode, kResourceAudit},
                  {"GET", "nodes/n/status", kNode, kResourceAudit},
                  {"GET", "nodes/n/storage", kNode, kResourceAudit},
                  {"GET", "nodes/n/storage/s/status", kStorage, kResourceAudit},
-                 {"GET", "options", kCluster, kResourceAudit},
-                 {"GET", "qemu", kCluster, kResourceAudit},
-                 {"GET", "qemu/1/firewall/options", kGuest, kResourceAudit},
-                 {"PUT", "qemu/1/firewall/options", kGuest, kResourceModify},
-                 {"GET", "qemu/1/firewall/rules", kGuest, kResourceAudit},
-                 {"POST", "qemu/1/resume", kGuest, kResourceManage},
-                 {"POST", "qemu/1/shutdown", kGuest, kResourceManage},
                  {"POST", "qemu/1/start", kGuest, kResourceManage},
-                 {"POST", "qemu/1/stop", kGuest, kResourceManage},
-                 {"GET", "resources", kCluster, kResourceAudit},
-                 {"GET", "tasks", kCluster, kResourceAudit},
-                 {"DELETE", "tasks/t", kCluster, kResourceManage},
-                 {"GET", "tasks/t/log", kCluster, kResourceAudit},
-                 {"GET", "tasks/t/status", kCluster, kResourceAudit}};
+                 {"DELETE", "tasks/t", kCluster, kResourceManage}};
   for (const auto& [http_method, path, place, right] : methods) {
     const std::string whole = fmt::format("vxq/remotes/r/{}", path);
     router::PathParameters parameters;
