@@ -74,6 +74,18 @@ def test_nobody_keeps_the_daemons_from_starting(console):
     console.start()
 
 
+def test_nobody_else_commands_the_daemons(console, monkeypatch):
+    commands = ("api", "run-job", "node-mapping"), ("priv", "worker-task-status", {})
+    monkeypatch.setattr(console, "pid", {name: console.pid(name) for name in ("api", "priv")}.get)
+    os.setegid(65534), os.seteuid(65534)
+    try:
+        for command in commands:
+            with contextlib.suppress(ConnectionError):
+                assert console.command(*command) == ""
+    finally:
+        os.seteuid(0), os.setegid(0)
+
+
 def test_a_reload_right_after_another_one_counts(console):
     pids = [console.pid("api")]
     for _ in range(2):

@@ -30,7 +30,7 @@ def paths(console, simulation):
     # As Debian has it: "localhost" is the IPv6 address first.
     Path("/etc/hosts").write_text("127.0.0.1 localhost\n::1 localhost\n")
     # A login needs accounts and a session of the system; what counts here is that it gets a terminal.
-    stand_in("login", "exec env PS1=ready: sh -i")
+    stand_in("login", "echo arguments:$*:; exec env PS1=ready: sh -i")
     return [LOCAL, "vxq/remotes/east/nodes/node2", "dqz/remotes/vault/nodes/localhost"]
 
 
@@ -92,7 +92,7 @@ def test_a_reload_keeps_terminals_and_a_stop_ends_them(console, paths):
                 before = console.pid(name)
                 os.kill(before, signal.SIGHUP)
                 wait_for(lambda: console.pid(name) != before, 20)
-            wait_for(console._answers)
+            await asyncio.sleep(6)  # the processes before leave after 5 s, unless a terminal needs them
             await shell.type("echo $((6 * 7))\n")
             await shell.read_until("42")
         async with terminal(console, LOCAL) as shell:
@@ -124,6 +124,18 @@ def test_shells_take_keys_and_sizes_and_end_from_either_side(console, paths):
     for path in paths:
         asyncio.run(use(path))
     wait_for(lambda: not running(console))
+
+
+def test_only_root_needs_no_password(console, client, paths):
+    async def arguments_of_login(user: str) -> str:
+        async with terminal(console, LOCAL, user) as shell:
+            return (await shell.read_until("ready:")).split(":")[1]
+
+    client.post("access/users", userid="ben@pam")
+    client.put("access/acl", **{"auth-id": "ben@pam", "path": "/", "role": "Administrator"})
+    assert [asyncio.run(arguments_of_login(user)) for user in ("root@pam", "ben@pam")] == ["-f root", ""]
+    assert console.client("ben@pam").refusal("POST", f"{LOCAL}/termproxy", cmd="upgrade") == \
+        "400 only root@pam can upgrade"
 
 
 def test_a_terminal_ends_with_its_users_right(console, client, paths):
