@@ -7,13 +7,13 @@ import socket
 import ssl
 import struct
 import time
-from contextlib import asynccontextmanager
+from contextlib import asynccontextmanager, suppress
 from pathlib import Path
 from urllib.parse import quote, urlencode
 
 import pytest
 from websockets.client import connect
-from websockets.exceptions import InvalidStatusCode
+from websockets.exceptions import ConnectionClosed, InvalidStatusCode
 
 from tests.console import login_headers, sign_ticket, stand_in, wait_for
 
@@ -175,7 +175,8 @@ def test_a_terminal_goes_to_nobody_else_who_listens(console, paths):
         with socket.create_server(("127.0.0.1", started["port"])) as thief:
             os.fchown(thief.fileno(), 65534, 65534)  # as if that user had opened it
             async with websocket(LOCAL, started["port"], started["ticket"]) as connection:
-                await connection.send(f"{started['user']}:{started['ticket']}\n")
+                with suppress(ConnectionClosed):  # the daemon may hang up first
+                    await connection.send(f"{started['user']}:{started['ticket']}\n")
                 await asyncio.wait_for(connection.wait_closed(), 10)
             assert thief.accept()[0].recv(1) == b""
     asyncio.run(use())
@@ -211,7 +212,8 @@ async def process_of(shell: Terminal) -> int:
 
 async def use_up(port: int, ticket: str, user: str) -> None:
     """Those who come without the right ticket are sent away, and the first who has it is the last."""
-    for wrong in b"nobody\n", f"{user}:{ticket[:-4]}AAAA\n".encode():
+    earlier = sign_ticket(f"ZEKTERM::{int(time.time()) - 60:08X}", f"ben@pam/system{port}")  # of his own, at this port
+    for wrong in b"nobody\n", f"{user}:{ticket[:-4]}AAAA\n".encode(), f"ben@pam:{earlier}\n".encode():
         reader, writer = await asyncio.open_connection("127.0.0.1", port)
         writer.write(wrong)
         assert await asyncio.wait_for(reader.read(), 20) == b""

@@ -6,6 +6,7 @@
 #include "http/client.hpp"
 #include "schema/codec.hpp"
 #include "sys/fd.hpp"
+#include "sys/password.hpp"
 #include "text/complain.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
@@ -50,7 +51,9 @@ std::uint16_t port_of(int listener) {
                                              : reinterpret_cast<sockaddr_in&>(address).sin_port);
 }
 
+// Tickets that were made with earlier terminals at this port are signed as well.
 Async<void> check_ticket(std::shared_ptr<const Admission> admission, std::string user, std::string ticket) {
+  if (!sys::equal_secrets(ticket, admission->door.ticket)) throw Error("a client brought another ticket");
   if (!user.contains('@')) user += "@pam";
   const Door& door = admission->door;
   const JsonValue login = {{"username", user},

@@ -1,4 +1,4 @@
-// Lets one client in: the first who proves that the terminal was opened for him.
+// Lets one client in: the first who brings the ticket that was made with the terminal.
 #pragma once
 #include "http/message.hpp"
 
@@ -6,8 +6,9 @@ namespace terminal {
 
 struct Door {
   int listener;  // closed once the client is in, so that nobody waits there in vain
-  std::string path, privilege;
-  std::string auth_socket;  // of the daemon that knows the tickets
+  std::string ticket;
+  std::string path, privilege;  // what its owner must still hold
+  std::string auth_socket;      // of the daemon that knows his rights
 };
 
 // Clients send "user:ticket" and a line feed. Those who send something else or nothing are sent away, while others may

@@ -1,9 +1,10 @@
 // Runs a command on a terminal for one client, who comes over a socket that this program inherits:
-//   termproxy --path PATH --perm PRIVILEGE --auth-socket SOCKET --port-as-fd NUMBER -- COMMAND…
+//   termproxy --path PATH --perm PRIVILEGE --auth-socket SOCKET --port-as-fd NUMBER -- COMMAND… <TICKET
 #include <csignal>
 #include <fcntl.h>
 
 #include "http/websocket.hpp"
+#include "sys/read.hpp"
 #include "terminal/door.hpp"
 #include "terminal/terminal.hpp"
 #include "text/complain.hpp"
@@ -17,7 +18,7 @@ struct Options {
 };
 
 Options parse_options(std::span<char*> arguments) {
-  Options options{.door = {.listener = -1}};
+  Options options{.door = {.listener = -1, .ticket = sys::read_file("/dev/stdin")}};
   for (; !arguments.empty() && std::string_view(arguments[0]) != "--"; arguments = arguments.subspan(2)) {
     const std::string_view name = arguments[0];
     if (arguments.size() < 2) throw Error("'{}' needs a value", name);

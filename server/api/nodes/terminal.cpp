@@ -82,24 +82,25 @@ std::vector<std::string> command_for(const identity::Userid& user, TerminalComma
   return {"sh", "-c", "apt full-upgrade; bash -l"};
 }
 
-std::vector<std::string> termproxy(const std::vector<std::string>& command) {
+// The ticket goes where nobody else on this host can read it.
+sys::Command termproxy(std::shared_ptr<sys::Fd> listener, std::string ticket, const std::vector<std::string>& command) {
   const std::string options = fmt::format("termproxy --path {} --perm Sys.Console --auth-socket {} --port-as-fd {} --",
                                           kPath, server::kPrivilegedSocket, sys::Command::kPassed);
   const auto words = text::split(options, ' ');
   std::vector<std::string> arguments(words.begin(), words.end());
   arguments.insert(arguments.end(), command.begin(), command.end());
-  return arguments;
+  const auto log = [](std::string_view line, bool is_error) {
+    logging::log(is_error ? logging::Level::kWarn : logging::Level::kInfo, "{}", text::to_utf8(line));
+  };
+  return {
+      .arguments = std::move(arguments), .input = std::move(ticket), .each_line = log, .passed = std::move(listener)};
 }
 
 using Program = std::shared_ptr<sys::RunningCommand>;
 
-Program start_termproxy(std::shared_ptr<sys::Fd> listener, const std::vector<std::string>& command) {
-  const auto log = [](std::string_view line, bool is_error) {
-    logging::log(is_error ? logging::Level::kWarn : logging::Level::kInfo, "{}", text::to_utf8(line));
-  };
+Program start(const sys::Command& command) {
   try {
-    return std::make_shared<sys::RunningCommand>(
-        sys::Command{.arguments = termproxy(command), .each_line = log, .passed = std::move(listener)});
+    return std::make_shared<sys::RunningCommand>(command);
   } catch (const Error&) {
     throw with_context("error executing termproxy");
   }
@@ -110,9 +111,8 @@ Async<void> wait_for_end(Program program) {
 }
 
 // Asked to end, it ends the shell first, which may take some seconds.
-Async<void> run_terminal(std::shared_ptr<const daemons::WorkerTask> task, std::shared_ptr<sys::Fd> listener,
-                         std::vector<std::string> command) {
-  const Program program = co_await async::blocking([=] { return start_termproxy(listener, command); });
+Async<void> run_terminal(std::shared_ptr<const daemons::WorkerTask> task, sys::Command command) {
+  const Program program = co_await async::blocking([command = std::move(command)] { return start(command); });
   const auto first = co_await async::race(wait_for_end(program),
                                           async::race(task->abort_requested.wait(), daemons::stop_latch().wait()));
   if (first.index() == 1) {
@@ -132,10 +132,10 @@ NodeShellTicket start_terminal(StartTerminal parameters, RpcEnvironment env) {
   const auto [listener, port] = listen();
   std::string ticket =
       auth_api::new_terminal_ticket().sign(auth_api::keyring(), auth_api::terminal_binding(user, kPath, port));
-  std::string upid = daemons::spawn_worker_task({"termproxy", {}, user.to_string()},
-                                                [listener, command](std::shared_ptr<const daemons::WorkerTask> task) {
-                                                  return run_terminal(std::move(task), listener, command);
-                                                });
+  const sys::Command shell = termproxy(listener, ticket, command);
+  std::string upid = daemons::spawn_worker_task(
+      {"termproxy", {}, user.to_string()},
+      [shell](std::shared_ptr<const daemons::WorkerTask> task) { return run_terminal(std::move(task), shell); });
   return {std::string(user.name()), std::move(ticket), port, std::move(upid)};
 }
 
