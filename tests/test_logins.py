@@ -24,11 +24,12 @@ def add_system_user(name: str, password: str) -> None:
 def users(console):
     """Users of both fixed realms; each has the password "secret-" and his name."""
     run("chpasswd", input="root:secret-root")
-    for name in ("anna", "expired"):
+    for name in ("anna", "expired", "open"):
         add_system_user(name, f"secret-{name}")
+    run("passwd", "--delete", "open")
     run("chage", "--expiredate", "1", "expired")
     client = console.client()
-    for name in ("anna@pam", "expired@pam", "ghost@pam", "blank@zek"):
+    for name in ("anna@pam", "expired@pam", "open@pam", "ghost@pam", "blank@zek"):
         client.post("access/users", userid=name)
     for name in ("ben", "disabled", "late"):
         client.post("access/users", userid=f"{name}@zek", password=f"secret-{name}")
@@ -104,6 +105,7 @@ def test_logins_are_refused_without_a_reason(console, users):
         ("blank@zek", "", {}, "no password set"),
         ("anna@pam", "secret-ben", {}, "authentication error - AUTH_ERR (7)"),
         ("ghost@pam", "secret-ghost", {}, "authentication error - AUTH_ERR (7)"),
+        ("open@pam", "anything", {}, "authentication error - AUTH_ERR (7)"),
         ("expired@pam", "secret-expired", {}, "authentication error - AUTH_ERR (7)"),
         ("anna@pam", ben, {}, "ticket login failed - wrong userid"),
         ("ben@zek", "ZEKTERM:", {"path": "/", "privs": "Sys.Console", "port": 5900}, "No such privilege"),

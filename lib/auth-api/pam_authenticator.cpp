@@ -104,8 +104,8 @@ class Transaction {
   Transaction(const Transaction&) = delete;
   ~Transaction() { pam_end(handle_, status_); }
 
-  void call(int (*step)(pam_handle_t*, int), std::string_view failure) {
-    status_ = step(handle_, 0);
+  void call(int (*step)(pam_handle_t*, int), std::string_view failure, int flags = 0) {
+    status_ = step(handle_, flags);
     check(status_, failure);
   }
 
@@ -119,7 +119,7 @@ class Transaction {
 class PamAuthenticator : public Authenticator {
   void authenticate_user(const std::string& user, const Secret& password, const ClientIp& client) override {
     Transaction transaction(user, password, client);
-    transaction.call(pam_authenticate, "authentication error");
+    transaction.call(pam_authenticate, "authentication error", PAM_DISALLOW_NULL_AUTHTOK);
     transaction.call(pam_acct_mgmt, "authentication error");  // the password of an expired account is still right
   }
   std::function<void()> prepare_password(const std::string& user, const Secret& password,
