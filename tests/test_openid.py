@@ -98,6 +98,21 @@ def test_providers_that_are_none(console, provider):
     provider.lies = {}
 
 
+def test_a_login_ends_in_the_browser_that_began_it(console, provider):
+    """Or a link of somebody else's would log its reader in as him."""
+    begun = [console.client(None).request("POST", "access/openid/auth-url", {"realm": "id", "redirect-url": REDIRECT})
+             for _ in range(2)]
+    cookies = [answer.headers["Set-Cookie"].split(";")[0] for answer in begun]
+    logins = [provider.authorize(answer.data) for answer in begun]
+
+    def status(login: dict, cookie: str) -> int:
+        headers = {"Sec-Fetch-Site": "same-origin", "Cookie": cookie}
+        return console.client(None).request("POST", "/api2/json/access/openid/login", login, headers).status
+
+    assert [status(login, cookies[0]) for login in reversed(logins)] == [401, 200]
+    assert status(logins[1], "; ".join(cookies)) == 200, "somebody began in two tabs"
+
+
 def test_a_crowd_that_never_comes_back(console, provider):
     brought = provider.authorize(go_to_provider(console))
     for _ in range(101):

@@ -13,8 +13,6 @@
 namespace openid {
 namespace {
 
-constexpr std::int64_t kAge = 600;  // seconds
-
 struct UsedState {
   std::string csrf_token;
   std::int64_t ctime;  // when it was used
@@ -27,7 +25,7 @@ UsedStates read_recent(std::string_view path, std::string_view text) {
   if (text.empty()) return {};
   try {
     auto states = schema::read_json<UsedStates>(text);
-    std::erase_if(states, [now = sys::epoch_i64()](const auto& state) { return state.ctime + kAge < now; });
+    std::erase_if(states, [now = sys::epoch_i64()](const auto& state) { return state.ctime + kStateAge < now; });
     return states;
   } catch (const std::exception&) {
     throw with_context(fmt::format("unable to parse json from {}", text::quoted(path)));
@@ -67,7 +65,7 @@ LoginState check_login_state(const keys::Key& secret, const PublicAuthState& sta
   if (!sys::equal_secrets(state.csrf_token.substr(end + 1), derive(secret, "state", unsigned_state))) throw not_found();
   std::int64_t time = 0;
   std::from_chars(state.csrf_token.data(), state.csrf_token.data() + end, time, 16);
-  if (time + kAge < sys::epoch_i64()) throw not_found();
+  if (time + kStateAge < sys::epoch_i64()) throw not_found();
   return complete(secret, state);
 }
 

@@ -6,6 +6,8 @@
 
 namespace openid {
 
+inline constexpr std::int64_t kStateAge = 600;  // seconds that a login may take
+
 // What the browser and the provider carry along, as JSON text.
 struct PublicAuthState {
   std::string csrf_token, realm;
@@ -21,7 +23,7 @@ struct LoginState {
 
 LoginState new_login_state(const keys::Key& secret, const std::string& realm);
 
-// Throws unless it is a state of ours, less than ten minutes old.
+// Throws unless it is a state of ours that isn't too old.
 LoginState check_login_state(const keys::Key& secret, const PublicAuthState& state);
 
 // Each state logs in one user: the second one is refused. Blocks.

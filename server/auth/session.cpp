@@ -16,18 +16,20 @@ http::Response answer_with(std::string_view data) {
 // What may stand in a cookie as it is. Names of users may hold anything else, and whoever reads a cookie decodes it.
 constexpr std::string_view kCookieCharacters = "!#$&'()*+-./:<=>?@[]^_`{|}~";
 
-void set_cookie(http::Response& response, std::string_view name, std::string_view value, std::string_view expiry = "") {
+}  // namespace
+
+void set_cookie(http::Response& response, std::string_view name, std::string_view value, std::string_view expiry) {
   response.headers.add("Set-Cookie", fmt::format("{}={}; {}Secure; SameSite=Lax; HttpOnly; Path=/;", name,
                                                  text::percent_encode(value, kCookieCharacters), expiry));
 }
 
-}  // namespace
-
-http::Response login_answer(const TicketResponse& answer) {
-  http::Response response = answer_with(schema::write_json(answer));
+http::Response json_answer(std::string_view data) {
+  http::Response response = answer_with(data);
   response.headers.set("Content-Type", "application/json");
   return response;
 }
+
+http::Response login_answer(const TicketResponse& answer) { return json_answer(schema::write_json(answer)); }
 
 void refuse_foreign_login(const http::Headers& request) {
   const std::string* sender = request.text("Sec-Fetch-Site");

@@ -13,7 +13,11 @@ struct TicketResponse {
   static const schema::RecordOf<TicketResponse> record;
 };
 
+http::Response json_answer(std::string_view data);
 http::Response login_answer(const TicketResponse& answer);
+
+// One that scripts can't read. `expiry` is empty or like "Max-Age=600; ": without it the browser's end ends the cookie.
+void set_cookie(http::Response& response, std::string_view name, std::string_view value, std::string_view expiry = "");
 
 // Throws where a page of somebody else sends the login, as browsers say: its reader would go on as another user.
 void refuse_foreign_login(const http::Headers& request);

@@ -54,10 +54,22 @@ OpenIdRealmConfig find_realm(const std::string& name) {
   return *realm;
 }
 
-Async<std::string> start_login(StartLogin parameters, RpcEnvironment) {
+// The browser that begins a login keeps it, so that nobody follows a link into somebody else's session. Programs, which
+// follow none, needn't keep anything.
+std::string cookie_of(const openid::LoginState& state) { return "__Host-ZEKOpenId-" + state.nonce; }
+
+void check_browser(const http::Headers& request, const openid::LoginState& state) {
+  if (request.text("Sec-Fetch-Site") && auth_api::find_cookies(request, cookie_of(state)).empty())
+    throw Error("this login was begun in another browser");
+}
+
+Async<http::Response> start_login(http::Request, StartLogin parameters, RpcEnvironment) {
   OpenIdRealmConfig realm = co_await async::blocking([name = parameters.realm] { return find_realm(name); });
   const auto client = co_await openid::discover_realm_client(std::move(realm), parameters.redirect_url);
-  co_return client.authorization_url(openid::new_login_state(auth_api::csrf_secret(), parameters.realm));
+  const openid::LoginState state = openid::new_login_state(auth_api::csrf_secret(), parameters.realm);
+  http::Response response = auth::json_answer(write_json(client.authorization_url(state)));
+  auth::set_cookie(response, cookie_of(state), "begun", fmt::format("Max-Age={}; ", openid::kStateAge));
+  co_return response;
 }
 
 std::string user_name(const OpenIdRealmConfig& realm, const JsonValue& claims) {
@@ -101,9 +113,10 @@ struct Login {
 };
 
 // `name` is what the log calls somebody who is refused.
-Async<Login> check_login(FinishLogin login, std::optional<std::string>& name) {
+Async<Login> check_login(const http::Headers& request, FinishLogin login, std::optional<std::string>& name) {
   const auto brought = read_json<openid::PublicAuthState>(login.state);
   const auto state = openid::check_login_state(auth_api::csrf_secret(), brought);
+  check_browser(request, state);
   const OpenIdRealmConfig realm = co_await async::blocking([=] { return find_realm(brought.realm); });
   const auto client = co_await openid::discover_realm_client(realm, login.redirect_url);
   const JsonValue claims = co_await client.verify_authorization_code(login.code, state);
@@ -123,7 +136,7 @@ Async<http::Response> finish_login(http::Request request, FinishLogin login, Rpc
   std::optional<std::string> name;
   std::string refusal;
   try {
-    const auto [user, ticket_time] = co_await check_login(std::move(login), name);
+    const auto [user, ticket_time] = co_await check_login(request.headers, std::move(login), name);
     co_return auth::start_session(user, ticket_time, env);
   } catch (const std::exception& error) {
     refusal = error.what();
