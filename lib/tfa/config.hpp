@@ -73,6 +73,7 @@ struct TfaConfig {
   std::optional<WebauthnConfig> webauthn;
   std::map<std::string, TfaUserData> users;
 
+  static constexpr schema::RecordOptions options{.refuse_others = true};  // a misspelled "users" would let all in
   static constexpr auto fields() {
     return schema::Fields{schema::field<&TfaConfig::u2f>(), schema::field<&TfaConfig::webauthn>(),
                           schema::field<&TfaConfig::users>().defaulted().unless_empty()};

@@ -62,7 +62,7 @@ TEST(TfaConfig, KeepsItsStoredForm) {
   const std::string key = R"("cred":{"type_":"ES256","key":{"EC_EC2":{"curve":"SECP256R1","x":"-_8","y":"AA"}}})";
   std::pair<std::string, std::string> cases[] = {
       {"{}", "{}"},
-      {R"({"webauthn":{"id":"x.org","origin":"HTTPS://X.org:443","rp":"x"},"other":1,"u2f":{"appid":"a"}})",
+      {R"({"webauthn":{"id":"x.org","origin":"HTTPS://X.org:443","rp":"x"},"u2f":{"appid":"a"}})",
        R"({"u2f":{"appid":"a"},"webauthn":{"rp":"x","origin":"https://x.org/","id":"x.org"}})"},
       {R"({"users":{"a@zek":{"tfa-locked-until":1699999999,"recovery":null},"b@zek":{"tfa-locked-until":1700000000}}})",
        R"({"users":{"a@zek":{},"b@zek":{"tfa-locked-until":1700000000}}})"},
@@ -78,6 +78,7 @@ TEST(TfaConfig, KeepsItsStoredForm) {
        R"("public-key":"+/8"}}]}}})",
        R"({"users":{"a@zek":{"u2f":[{"id":"i","created":5,"entry":{"key":{"keyHandle":"-_8","version":"U2F_V2"},)"
        R"("public-key":"+/8="}}]}}})"},
+      {R"({"user":{"a@zek":{}}})", "unable to parse 'tfa.json' at line 1 column 8"},
       {"{\n\"users\":{\"a@zek\":{\"locked\":true}}}", "unable to parse 'tfa.json' near `users` at line 2 column 27"},
       {R"({"users":{"a@zek":{"yubico":[{"id":"i","created":5,"entry":"k","type":"yubico"}]}}})",
        "unable to parse 'tfa.json' near `entry` at line 1 column 70"},
