@@ -1,6 +1,7 @@
 #include "sys/directory.hpp"
 
 #include <fcntl.h>
+#include <linux/fs.h>
 #include <sys/stat.h>
 #include <vector>
 
@@ -14,27 +15,38 @@ namespace sys {
 namespace fs = std::filesystem;
 using text::named_system_error;
 
-static Fd open_directory(int at, const char* name, int flags = 0) {
-  Fd directory(openat(at, name, O_DIRECTORY | O_CLOEXEC | flags));
-  if (!directory) throw Error("{}", named_system_error(errno));
-  return directory;
+// A new directory has its mode and owner before it has its name: nobody could tell one that a crash left half made from
+// somebody else's. False where the name is taken.
+static bool make_directory(const fs::path& path, const CreateOptions& options) {
+  struct stat status;
+  if (lstat(path.c_str(), &status) == 0) return false;
+  std::string temporary = path.native() + ".tmp_XXXXXX";
+  if (!mkdtemp(temporary.data())) throw SystemError();
+  const Fd directory(open(temporary.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+  int error = 0;
+  if (!directory || fchown(directory.get(), options.owner.value_or(-1), options.group.value_or(-1)) != 0 ||
+      fchmod(directory.get(), options.mode.value_or(0755)) != 0)
+    error = errno;
+  else if (renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) != 0)
+    error =
+        errno == EINVAL && rename(temporary.c_str(), path.c_str()) == 0 ? 0 : errno;  // not all file systems know it
+  if (!error) return true;
+  rmdir(temporary.c_str());
+  if (error == EEXIST || error == ENOTEMPTY) return false;
+  throw SystemError(error);
 }
 
 static bool create_parts(const fs::path& path, const CreateOptions& above, const CreateOptions& last) {
-  Fd here = open_directory(AT_FDCWD, path.is_absolute() ? "/" : ".");
+  Fd here(open(path.is_absolute() ? "/" : ".", O_DIRECTORY | O_CLOEXEC));
   bool created = false;
   std::vector<fs::path> parts;
   for (const fs::path& part : path.relative_path())
     if (!part.empty() && part != ".") parts.push_back(part);
   for (const fs::path& part : parts) {
-    bool is_last = &part == &parts.back();
-    const CreateOptions& options = is_last ? last : above;
-    created = part != ".." && mkdirat(here.get(), part.c_str(), options.mode.value_or(0755)) == 0;
-    if (part != ".." && !created && errno != EEXIST) throw Error("{}", named_system_error(errno));
-    here = open_directory(here.get(), part.c_str(), created ? O_NOFOLLOW : refused_links(here.get()));
-    if (created && (options.owner || options.group) &&
-        fchown(here.get(), options.owner.value_or(-1), options.group.value_or(-1)) != 0)
-      throw Error("{}", named_system_error(errno));
+    const fs::path next = fmt::format("/proc/self/fd/{}/{}", here.get(), part.native());
+    created = part != ".." && make_directory(next, &part == &parts.back() ? last : above);
+    here = Fd(open(next.c_str(), O_DIRECTORY | O_CLOEXEC | (created ? O_NOFOLLOW : refused_links(here.get()))));
+    if (!here) throw SystemError();
   }
   return created;
 }
@@ -43,15 +55,15 @@ bool create_path(const fs::path& path, const CreateOptions& above, const CreateO
   if (path.empty()) throw Error("create_path on empty path?");
   try {
     return create_parts(path, above, last);
-  } catch (const Error& error) {
-    throw Error("{} - {}", text::quoted(path.native()), error.message());
+  } catch (const SystemError& error) {
+    throw Error("{} - {}", text::quoted(path.native()), named_system_error(error.code));
   }
 }
 
 // Throws for another owner. Returns what is wrong with the mode, if anything.
-static std::string check_directory(const fs::path& path, const CreateOptions& options) {
+static std::string check_directory(const Fd& directory, const fs::path& path, const CreateOptions& options) {
   struct stat status;
-  if (stat(path.c_str(), &status) != 0)
+  if (fstat(directory.get(), &status) != 0)
     throw with_context("failed to stat " + text::quoted(path.native()), std::make_exception_ptr(SystemError()));
   if (options.owner && status.st_uid != *options.owner)
     throw Error("bad owner on {} ({} != {})", text::quoted(path.native()), status.st_uid, *options.owner);
@@ -64,21 +76,22 @@ static std::string check_directory(const fs::path& path, const CreateOptions& op
 }
 
 void create_directory_checked(const fs::path& path, const CreateOptions& options, bool fail_on_mismatch) {
-  auto refuse = [&](std::string_view format) {
-    throw Error("{} {} - {}", format, text::quoted(path.native()), named_system_error(errno));
-  };
-  if (mkdir(path.c_str(), options.mode.value_or(0755)) != 0) {
-    if (errno != EEXIST) refuse("unable to create directory");
-    const std::string wrong_mode = check_directory(path, options);
+  const char* step = "create";
+  try {
+    const GuardedPath guarded(path);
+    if (make_directory(guarded.c_str(), options)) return;
+    step = "open created";
+    const Fd directory(open(guarded.c_str(), O_DIRECTORY | O_CLOEXEC | guarded.no_links()));
+    if (!directory) throw SystemError();
+    const std::string wrong_mode = check_directory(directory, path, options);
     if (wrong_mode.empty()) return;
     if (fail_on_mismatch) throw Error("{}", wrong_mode);
     logging::warn("{}: it gets the right ones", wrong_mode);
+    step = "set mode for";
+    if (fchmod(directory.get(), options.mode.value_or(0755)) != 0) throw SystemError();
+  } catch (const SystemError& error) {
+    throw Error("unable to {} directory {} - {}", step, text::quoted(path.native()), named_system_error(error.code));
   }
-  Fd directory(open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-  if (!directory) refuse("unable to open created directory");
-  if (fchmod(directory.get(), options.mode.value_or(0755)) != 0) refuse("unable to set mode for directory");
-  if (fchown(directory.get(), options.owner.value_or(-1), options.group.value_or(-1)) != 0)
-    refuse("unable to set ownership for directory");
 }
 
 }  // namespace sys

@@ -118,6 +118,8 @@ TEST_F(Files, AreNotReachedByRootThroughLinksOfOthers) {
   EXPECT_NE(outcome([&] { replace_file_atomically(link / "key", "changed", {}, false); }), "no error");
   EXPECT_NE(outcome([&] { open_or_create_file(link / "new", {}); }), "no error");
   EXPECT_NE(outcome([&] { create_path(link / "new"); }), "no error");
+  EXPECT_NE(outcome([&] { create_directory_checked(link, {.mode = 0711}, false); }), "no error");
+  EXPECT_EQ(mode_of(directory_ / "secret"), 0755u);
   EXPECT_EQ(std::distance(fs::directory_iterator(directory_ / "secret"), {}), 2);
   EXPECT_EQ(read_file(directory_ / "secret" / "key"), "key");
 }
@@ -180,6 +182,14 @@ TEST_F(Files, DirectoriesAreCreatedAndChecked) {
               MatchesRegex("bad owner on \".*/a\" \\(.* != 12345\\)"));
   create_directory_checked(directory_ / "a", {.mode = 0755}, false);
   EXPECT_EQ(mode_of(directory_ / "a"), 0755u);
+
+  if (geteuid() != 0) GTEST_SKIP() << "needs root";
+  fs::permissions(directory_, fs::perms::all);
+  ASSERT_EQ(seteuid(65534), 0);
+  const std::string failure = outcome([&] { create_directory_checked(directory_ / "b", {.owner = 0}, true); });
+  ASSERT_EQ(seteuid(0), 0);
+  EXPECT_THAT(failure, MatchesRegex("unable to create directory \".*/b\" - EPERM.*"));
+  EXPECT_EQ(names(), std::vector<std::string>{"a"}) << "a half-made directory stayed";
 }
 
 TEST_F(Files, LogLinesOfSeveralProcessesSurviveRotations) {
