@@ -8,6 +8,7 @@
 #include "schema/enumeration.hpp"
 #include "server/api/nodes/host.hpp"
 #include "server/host/api_certificate.hpp"
+#include "server/host/resolv_conf.hpp"
 #include "sys/command.hpp"
 #include "sys/host.hpp"
 #include "sys/statistics.hpp"
@@ -25,11 +26,13 @@ constexpr auto words(NodePowerCommand) {
   return enumeration({{"reboot", "Restart the server"}, {"shutdown", "Shutdown the server"}});
 }
 
-struct SwitchPower : AtHost {
+struct SwitchPower {
+  std::string node;  // may have its domain
   NodePowerCommand command{};
 
   static constexpr auto fields() {
-    return Fields{AtHost::fields(), field<&SwitchPower::command>("Node Power command type.")};
+    constexpr StringSchema kName{.description = zek::kNode.description, .format = &domain_pattern};
+    return Fields{field<&SwitchPower::node>(kName), field<&SwitchPower::command>("Node Power command type.")};
   }
 };
 
@@ -71,7 +74,16 @@ dqz::NodeStatus get_status(AtHost, RpcEnvironment) {
                         !legacy && !sys::is_secure_boot_off()}};
 }
 
+bool is_this_host(const std::string& name) {
+  const std::string own = sys::nodename();
+  const std::string full = own + "." + server::read_resolv_conf().settings.search.value_or("");
+  const auto is_name = [&](std::string_view known) { return text::equals_ignoring_case(name, known); };
+  return is_name("localhost") || is_name(own) || is_name(full);
+}
+
 void switch_power(SwitchPower parameters, RpcEnvironment) {
+  // Elsewhere any name stands for this host. Here it would go down in place of the one that was meant.
+  if (!is_this_host(parameters.node)) throw Error("'{}' is not this host", parameters.node);
   const std::string action = parameters.command == NodePowerCommand::reboot ? "reboot" : "poweroff";
   const sys::CommandOutput output = sys::execute({.arguments = {"systemctl", action}});
   try {
