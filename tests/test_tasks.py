@@ -29,8 +29,8 @@ def root(console):
     for name in ("ann", "bob"):
         client.post("access/users", userid=f"{name}@zek", password=f"secret-{name}")
     archive = LOGS / "tasks/archive"
-    archive.write_text(
-        "".join(f"{task} {NOW - 900 + at:08X} {state}\n" for at, (task, state) in enumerate(ENDED.items())))
+    ends = NOW - 900, NOW - 899, NOW - 898, NOW - 5000  # the last one died unnoticed, and was listed late
+    archive.write_text("".join(f"{task} {end:08X} {state}\n" for end, (task, state) in zip(ends, ENDED.items())))
     shutil.chown(archive, "www-data", "www-data")
     make_directory(LOGS / "tasks/AB", "www-data", 0o755)
     for task, state in ENDED.items():

@@ -137,7 +137,10 @@ std::vector<TaskListItem> list_tasks(ListTasks filters, RpcEnvironment env) {
   std::vector<TaskListItem> list;
   daemons::TaskListIterator tasks(filters.running);
   while (auto entry = page.full() ? std::nullopt : tasks.next()) {
-    if (filters.since && entry->state && entry->state->endtime < *filters.since) break;  // all others are older
+    // All others are older, unless this one died unnoticed and was listed late.
+    if (filters.since && entry->state && entry->state->kind != TaskState::kUnknown &&
+        entry->state->endtime < *filters.since)
+      break;
     if (!sees_all && !is_own_task(caller, entry->upid)) continue;
     if (TaskListItem item = to_item(*entry); page.takes(item)) list.push_back(std::move(item));
   }
