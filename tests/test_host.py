@@ -81,8 +81,11 @@ def test_the_host_tells_how_it_is_and_switches_itself_off(client):
     total = os.statvfs("/")
     assert status["root"]["total"] == total.f_blocks * total.f_frsize
     assert len(status) == 12
-    for command in "reboot", "shutdown":
-        client.post(f"{HOST}/status", command=command)
+    Path("/etc/resolv.conf").write_text("search example.org\n")
+    for other in "consoles", "console.example.com":
+        assert client.refusal("POST", f"nodes/{other}/status", command="reboot") == f"400 '{other}' is not this host"
+    for name, command in ("Console.example.org", "reboot"), ("console", "shutdown"):
+        client.post(f"nodes/{name}/status", command=command)
     assert Path("/run/systemctl").read_text() == "reboot\npoweroff\n"
     stand_in("systemctl", "echo no >&2; exit 3")
     assert client.refusal("POST", f"{HOST}/status", command="reboot") == "400 command failed with status code: 3 - no\n"
@@ -92,7 +95,9 @@ def test_logs_and_the_report(client):
     stand_in("journalctl", r'echo "$@"; printf "bad \377\r\n"; seq 3 200000')
     stand_in("quorvex-logcat", 'echo "given: $*"')
     log = client.request("GET", f"{HOST}/syslog", start=2, limit=2, service="a b", since="2026-01-01").json
-    assert (log["total"], log["data"]) == (200000, [{"n": 2, "t": "bad \N{REPLACEMENT CHARACTER}"}, {"n": 3, "t": "3"}])
+    assert (log["total"], log["data"]) == (200000, [{"n": 3, "t": "3"}, {"n": 4, "t": "4"}])
+    assert client.get(f"{HOST}/syslog", limit=2) == [
+        {"n": 1, "t": "-o short --no-pager"}, {"n": 2, "t": "bad \N{REPLACEMENT CHARACTER}"}]
     assert client.get(f"{HOST}/syslog", service="a b", since="2026-01-01", limit=1)[0]["t"] == \
         "-o short --no-pager --unit a b --since 2026-01-01"
     assert client.get(f"{HOST}/journal", since=100, lastentries=20, startcursor="c") == ["given: -n 20 -b 100 -f c"]

@@ -1,12 +1,14 @@
 """The small programs beside the daemons: the banner, the list of checks before an upgrade, and the daily job."""
 
 import re
+import socket
 import subprocess
+import time
 from pathlib import Path
 
 import pytest
 
-from tests.console import PROGRAMS, run, stand_in
+from tests.console import PROGRAMS, run, stand_in, wait_for
 
 RULE = "-" * 78
 BANNER = f"""
@@ -82,3 +84,39 @@ def test_the_daily_job_refreshes_the_packages(console, client):
     with open("/dev/full", "w") as full:
         assert subprocess.run([PROGRAMS / "zek-daily-update"], stdout=full).returncode == 0
     assert Path("/run/updated").exists()
+
+
+@pytest.fixture
+def journal():
+    """Writes entries to a system journal of its own."""
+    Path("/etc/systemd/journald.conf.d").mkdir(parents=True, exist_ok=True)
+    Path("/etc/systemd/journald.conf.d/test.conf").write_text("[Journal]\nReadKMsg=no\n")
+    Path("/etc/machine-id").write_text("0123456789abcdef0123456789abcdef\n")
+    for directory in "/run/systemd/journal", "/run/log/journal":
+        Path(directory).mkdir(parents=True)
+    with subprocess.Popen(["/lib/systemd/systemd-journald"]) as daemon, socket.socket(type=socket.SOCK_DGRAM,
+                                                                                      family=socket.AF_UNIX) as client:
+        wait_for(Path("/run/systemd/journal/socket").exists)
+        client.connect("/run/systemd/journal/socket")
+        yield lambda *messages: [client.send(f"MESSAGE={message}\nSYSLOG_IDENTIFIER=test\n".encode())
+                                 for message in messages]
+        daemon.terminate()
+
+
+def test_the_journal_is_read_page_by_page(journal):
+    def read(*options) -> tuple[str, list[str], str]:
+        """The messages between two cursors."""
+        first, *lines, last = run(PROGRAMS / "quorvex-logcat", *options).stdout.splitlines()
+        return first, [line.rpartition(" ")[2] for line in lines], last
+
+    journal("a", "b", "c")
+    time.sleep(1 - time.time() % 1)
+    since = int(time.time())
+    journal("d", "e")
+    wait_for(lambda: read()[1][-1] == "e")
+    assert read("-n", 3)[1] == ["c", "d", "e"]
+    assert read("-n", 3, "-b", since)[1] == ["d", "e"]
+    first, _, last = read("-n", 4)
+    assert read("-n", 2, "-f", first)[1] == ["c", "d"]
+    assert read("-n", 2, "-t", last)[1] == ["c", "d"]
+    assert run(PROGRAMS / "quorvex-logcat", "-f", last).stdout == ""

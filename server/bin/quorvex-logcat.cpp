@@ -1,6 +1,8 @@
-// Prints entries of the system journal, a line each:
+// Prints entries of the system journal between the cursors of the first and the last one, each on a line of its own:
 //   quorvex-logcat [-n COUNT] [-b EPOCH] [-e EPOCH] [-f CURSOR] [-t CURSOR]
-// -n only the last ones, -b and -e from and up to a time, -f and -t after and before the entry with a cursor.
+// -b and -e from and up to a time, -f and -t after and before the entry with a cursor, -n only the last ones of these,
+// or the first ones after a cursor.
+#include <memory>
 #include <span>
 #include <systemd/sd-journal.h>
 
@@ -53,8 +55,16 @@ class Journal {
   ~Journal() { sd_journal_close(journal_); }
 
   void print(const Options& options) {
-    bool found = options.count ? go_to_last(options) : go_to_first(options);
-    for (; found && !is_behind(options); found = check(sd_journal_next(journal_)) > 0) print_entry();
+    std::uint64_t left = options.count.value_or(UINT64_MAX);
+    bool found = left > 0 && (options.count && !options.after ? go_to_last(options) : go_to_first(options));
+    std::string last;
+    for (; found && left > 0 && !is_behind(options); --left, found = check(sd_journal_next(journal_)) > 0) {
+      const std::string here = cursor();
+      if (last.empty()) fmt::print("{}\n", here);
+      print_entry();
+      last = here;
+    }
+    if (!last.empty()) fmt::print("{}\n", last);
   }
 
  private:
@@ -69,19 +79,26 @@ class Journal {
   }
 
   bool go_to_last(const Options& options) {
-    if (*options.count == 0) return false;
     if (options.before) {
       check(sd_journal_seek_cursor(journal_, options.before->c_str()));
     } else {
       check(options.end ? sd_journal_seek_realtime_usec(journal_, *options.end + 1) : sd_journal_seek_tail(journal_));
     }
-    return check(sd_journal_previous_skip(journal_, *options.count + (options.before ? 1 : 0))) > 0;
+    if (check(sd_journal_previous_skip(journal_, *options.count + (options.before ? 1 : 0))) == 0) return false;
+    return !options.begin || time() >= *options.begin || go_to_first(options);
   }
 
   bool is_at(const std::string& cursor) { return check(sd_journal_test_cursor(journal_, cursor.c_str())) > 0; }
 
   bool is_behind(const Options& options) {
     return (options.end && time() > *options.end) || (options.before && is_at(*options.before));
+  }
+
+  std::string cursor() {
+    char* text = nullptr;
+    check(sd_journal_get_cursor(journal_, &text));
+    const std::unique_ptr<char, decltype(&free)> owned(text, free);
+    return text;
   }
 
   std::uint64_t time() {

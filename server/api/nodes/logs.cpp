@@ -1,7 +1,7 @@
 // The host's system log: in numbered lines, or by the cursors of its journal.
-#include <sys/wait.h>
-
 #include "access-control/privileges.hpp"
+#include "http/records.hpp"
+#include "json/writer.hpp"
 #include "logging/log.hpp"
 #include "schema/formats.hpp"
 #include "server/api/nodes/host.hpp"
@@ -58,55 +58,92 @@ struct JournalFilter : AtHost {
   }
 };
 
+// However long the log is, an answer has at most so many of its lines.
+constexpr std::uint64_t kMostLines = 50'000;
+
 // Appends an option where it has a value.
 void add(std::vector<std::string>& arguments, const char* option, const auto& value) {
   if (value) arguments.insert(arguments.end(), {option, fmt::to_string(*value)});
 }
 
-// What the program says of a failure stands in our own log; the lines that it found are good all the same.
-void read_lines(std::vector<std::string> arguments, const std::function<void(std::string)>& take) {
-  const sys::CommandOutput output =
-      sys::execute({.arguments = std::move(arguments), .each_line = [&](std::string_view line, bool is_error) {
-                      if (is_error) {
-                        logging::warn("{}", text::to_utf8(line));
-                      } else {
-                        take(text::to_utf8(line));
-                      }
-                    }});
-  try {
-    sys::check_command_output(output);
-  } catch (const Error& error) {
-    logging::error("journalctl failed with {}", error.message());
-  }
-}
+// A program that prints a log. What it says of a failure stands in our own log; the lines that it found are good all
+// the same.
+class LogReader {
+ public:
+  using Take = std::function<void(std::string line)>;
 
-std::vector<SyslogLine> read_syslog(SyslogFilter filter, RpcEnvironment env) {
+  static Async<std::shared_ptr<LogReader>> start(std::vector<std::string> arguments, Take take) {
+    return async::blocking([=] { return std::make_shared<LogReader>(arguments, take); });
+  }
+  LogReader(std::vector<std::string> arguments, Take take)
+      : program_({.arguments = std::move(arguments), .each_line = [take](std::string_view line, bool is_error) {
+                    if (is_error) {
+                      logging::warn("{}", text::to_utf8(line));
+                    } else {
+                      take(text::to_utf8(line));
+                    }
+                  }}) {}
+
+  // Hands over the lines that have arrived, and waits where there are none. False after the last one.
+  Async<bool> next() {
+    co_await async::readable(program_.news());
+    if (program_.goes_on()) co_return true;
+    try {
+      sys::check_command_output(program_.result());
+    } catch (const Error& error) {
+      logging::error("journalctl failed with {}", error.message());
+    }
+    co_return false;
+  }
+
+ private:
+  sys::RunningCommand program_;
+};
+
+Async<std::vector<SyslogLine>> read_syslog(SyslogFilter filter, RpcEnvironment env) {
   std::vector<std::string> arguments{"journalctl", "-o", "short", "--no-pager"};
   add(arguments, "--unit", filter.service);
   add(arguments, "--since", filter.since);
   add(arguments, "--until", filter.until);
 
-  const std::uint64_t start = filter.start.value_or(0), limit = filter.limit.value_or(50);
-  std::vector<SyslogLine> lines;
-  std::uint64_t total = 0;
-  read_lines(std::move(arguments), [&](std::string line) {
-    if (++total >= start && lines.size() < limit) lines.push_back({total, std::move(line)});
+  struct Page {
+    const std::uint64_t start, limit;
+    std::vector<SyslogLine> lines = {};
+    std::uint64_t total = 0;
+  };
+  const auto page = std::make_shared<Page>(filter.start.value_or(0), std::min(filter.limit.value_or(50), kMostLines));
+  const auto log = co_await LogReader::start(std::move(arguments), [page](std::string line) {
+    if (++page->total > page->start && page->lines.size() < page->limit)
+      page->lines.push_back({page->total, std::move(line)});
   });
-  if (total == 0) lines.push_back({++total, "no content"});
-  env.set_result_attribute("total", total);
-  return lines;
+  while (co_await log->next()) {
+  }
+  if (page->total == 0) page->lines.push_back({++page->total, "no content"});
+  env.set_result_attribute("total", page->total);
+  co_return std::move(page->lines);
 }
 
-std::vector<std::string> read_journal(JournalFilter filter, RpcEnvironment) {
+// Sent while it is read, so that nobody's memory holds it.
+Async<Written<std::vector<std::string>>> read_journal(JournalFilter filter, RpcEnvironment) {
   std::vector<std::string> arguments{"quorvex-logcat"};
-  add(arguments, "-n", filter.lastentries);
+  add(arguments, "-n", std::optional(std::min(filter.lastentries.value_or(kMostLines), kMostLines)));
   add(arguments, "-b", filter.since);
   add(arguments, "-e", filter.until);
   add(arguments, "-f", filter.startcursor);
   add(arguments, "-t", filter.endcursor);
-  std::vector<std::string> lines;
-  read_lines(std::move(arguments), [&](std::string line) { lines.push_back(std::move(line)); });
-  return lines;
+  struct List {
+    std::string json;  // that isn't sent yet
+    const char* separator = "[";
+  };
+  const auto list = std::make_shared<List>();
+  const auto log = co_await LogReader::start(std::move(arguments), [list](const std::string& line) {
+    list->json.append(std::exchange(list->separator, ",")).append(json::quoted(line));
+  });
+  co_return Written<std::vector<std::string>>{http::produced([log, list](http::Sink sink) -> Async<void> {
+    while (co_await log->next())
+      if (!list->json.empty()) co_await sink.write(std::exchange(list->json, ""));
+    co_await sink.write(list->json + (*list->separator == '[' ? "[]" : "]"));
+  })};
 }
 
 constexpr Permission kMayAuditLog = privilege("system/log", access_control::kSystemAudit);
@@ -114,7 +151,9 @@ constexpr Permission kMayAuditLog = privilege("system/log", access_control::kSys
 constexpr ApiMethod kSyslog =
     api_method<read_syslog>({.description = "Read syslog entries.", .access = &kMayAuditLog, .is_protected = true});
 constexpr ApiMethod kJournal =
-    api_method<read_journal>({.description = "Read syslog entries.", .access = &kMayAuditLog, .is_protected = true});
+    api_method<read_journal>({.description = "Read syslog entries, between the cursors of the first and the last one.",
+                              .access = &kMayAuditLog,
+                              .is_protected = true});
 
 }  // namespace
 
