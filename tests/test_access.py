@@ -64,7 +64,7 @@ def test_users_are_edited(console, root):
     assert error(root, "POST", "access/users", userid="edit@zek") == "user 'edit@zek' already exists."
     user = root.request("GET", "access/users/edit@zek")
     assert user.data == {"userid": "edit@zek", "comment": "new", "enable": True, "expire": 0}
-    root.put("access/users/edit@zek", comment=" ", enable=True, expire=0, email="e@example.com",
+    root.put("access/users/edit@zek", comment=" ", enable=True, expire=0, email=" e@example.com ",
              digest=user.json["digest"])
     assert root.get("access/users/edit@zek") == {"userid": "edit@zek", "email": "e@example.com"}
     assert error(root, "PUT", "access/users/edit@zek", comment="x", digest=user.json["digest"]) == MODIFIED

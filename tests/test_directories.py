@@ -65,7 +65,7 @@ def test_people_log_in_as_they_do_there(console, root, directory):
         assert not refusal or f"user={user} msg={refusal}" in auth_log()
 
 
-def test_settings_that_do_not_work_are_not_stored(root, directory):
+def test_settings_that_do_not_work_are_not_stored(console, root, directory):
     bound = SERVER | {"bind-dn": ADMIN}
     refusals = [
         ("wrong", bound, f"Missing bind password for {ADMIN}"),
@@ -88,6 +88,11 @@ def test_settings_that_do_not_work_are_not_stored(root, directory):
     assert "Missing bind password" in refused["message"] and ADMIN_PASSWORD in passwords.read_text()
     root.put(path, comment="  ", verify=False)
     assert root.get(path) == {"realm": "bound"} | bound | {"verify": False, "default": True}
+    passwords.write_text(json.dumps({"bound": "changed"}))
+    root.post("access/users", userid="user7@bound")
+    assert log_in(console, "user7@bound", "secret-user7").status == 401
+    assert "user=user7@bound msg=LDAP bind failed, bind_dn or password" in auth_log(), "nobody has mistyped his own"
+    passwords.write_text(json.dumps({"bound": ADMIN_PASSWORD}))
     root.put(path, default=False)
     assert "default" not in root.get(path)
     root.delete("config/access/ad/bound")  # of any kind
@@ -108,16 +113,21 @@ def test_the_company_becomes_known(root, directory):
     assert not [line for line in synchronise(root, "corp")[1] if "user " in line], "nothing has changed"
 
     root.post("access/users/user3@corp/token/script")
+    root.post("access/tfa/user3@corp", type="recovery")
     root.put("access/acl", **{"auth-id": "user3@corp", "path": "/", "role": "Auditor"})
-    directory.change(f"dn: cn=3,{BASE}\nchangetype: delete\n\n" +
+    directory.change(f"dn: cn=3,{BASE}\nchangetype: delete\n\n"
+                     f"dn: cn=11,{BASE}\nchangetype: modify\nreplace: uid\nuid: USER11\n\n" +
+                     person("meeting room", 5002).replace("\n", "\nchangetype: add\n", 1) + "\n" +
                      person("newcomer", 5000).replace("\n", "\nchangetype: add\n", 1) + "\n" +
                      person(".profile", 5001).replace("\n", "\nchangetype: add\n", 1))
     end, log = synchronise(root, "corp", **{"remove-vanished": "entry;acl", "enable-new": False})
-    assert end == "WARNINGS: 1" and [line.split(": ")[-1] for line in log if "user " in line] == [
-        "creating user newcomer@corp", "the user name '.profile@corp' begins with a dot", "deleting user user3@corp"]
+    assert end == "WARNINGS: 2" and [line.split(": ")[-1] for line in log if "user" in line] == [
+        "invalid user name in user id", "creating user newcomer@corp", "the user name '.profile@corp' begins with a dot",
+        "deleting user user3@corp"]
     users = {user["userid"]: user for user in root.get("access/users", include_tokens=True)}
     assert "user3@corp" not in users and users["newcomer@corp"]["enable"] is False and users["user11@corp"]["enable"]
-    assert "user3@corp" not in (CONFIG / "access/acl.cfg").read_text() + (CONFIG / "access/token.shadow").read_text()
+    left = [(CONFIG / name).read_text() for name in ("access/acl.cfg", "access/token.shadow", "auth/tfa.json")]
+    assert "user3@corp" not in "".join(left)
 
 
 def pass_on(source: socket.socket, target: socket.socket, most: int) -> None:
@@ -141,9 +151,15 @@ def relay_some(listener: socket.socket, most: int) -> None:
 
 def test_half_a_company_removes_nobody(root, directory):
     assert make_realm(root, "half", **SERVER)["success"]
+    root.post("access/users", userid="user7@half")
     before = root.get("access/users")
     end, _ = synchronise(root, "half", **{"remove-vanished": "entry"})  # without a login, it isn't told everything
     assert end.startswith("LDAP operation result: rc=4 (Size limit exceeded)")
+    root.put("config/access/ldap/half", filter="ou=renamed ", **{"base-dn": f"{BASE} "})
+    assert root.get("config/access/ldap/half") == {"realm": "half"} | SERVER | {"filter": "ou=renamed"}
+    end, _ = synchronise(root, "half", **{"remove-vanished": "entry"})
+    assert end == "the directory has no users for this realm, so nothing is changed"
+    root.put("config/access/ldap/half", delete=["filter"])
     with socket.create_server(("127.0.0.3", 389)) as listener:
         threading.Thread(target=lambda: [relay_some(listener, most) for most in (1_000_000, 30_000)]).start()
         root.put("config/access/ldap/half", server1="127.0.0.3", password=ADMIN_PASSWORD, **{"bind-dn": ADMIN})

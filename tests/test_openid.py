@@ -91,7 +91,8 @@ def test_lies_let_nobody_in(console, provider):
 
 def test_providers_that_are_none(console, provider):
     cases = [({"configuration": {"issuer": provider.url + "/"}}, "unexpected issuer URI"),
-             ({"configuration": {"endless": True}}, "IO error - "), ({"keys": {"endless": True}}, "IO error - ")]
+             ({"configuration": {"endless": True}}, "IO error - "), ({"keys": {"endless": True}}, "IO error - "),
+             ({"keys": {"keys": [{}] * 101}}, "the provider has more than 100 keys")]
     for provider.lies, refusal in cases:
         answer = console.client(None).request("POST", "access/openid/auth-url", {"realm": "id", "redirect-url": REDIRECT})
         assert answer.json["message"].startswith(refusal)

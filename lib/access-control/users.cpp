@@ -2,6 +2,8 @@
 
 #include "config/cached_file.hpp"
 #include "schema/verify.hpp"
+#include "text/quote.hpp"
+#include "text/utf8.hpp"
 
 namespace access_control {
 namespace {
@@ -34,7 +36,10 @@ std::shared_ptr<const UserConfig> cached_user_config() {
 
 void check_new_user(const identity::Userid& id) {
   schema::check_string_constraints(identity::kUserId, id.to_string());
-  if (id.to_string().starts_with('.')) throw Error::http(400, "the user name '{}' begins with a dot", id.to_string());
+  const std::string& name = id.to_string();
+  if (name.starts_with('.')) throw Error::http(400, "the user name '{}' begins with a dot", name);
+  if (text::has_control_character(name) || text::trim(name) != name)
+    throw Error::http(400, "the user name '{}' can't be stored", text::on_one_line(name));
 }
 
 std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users) {

@@ -63,8 +63,8 @@ extern const config::ConfigFile<UserConfig> user_config;  // always holds the su
 
 std::shared_ptr<const UserConfig> cached_user_config();
 
-// Throws where an account of this name would be of no use: a longer name makes the whole file unreadable, and none with
-// a dot in front can be called by its path.
+// Throws where an account of this name would be of no use: the file can't hold every name, a longer one makes all of it
+// unreadable, and none with a dot in front can be called by its path.
 void check_new_user(const identity::Userid& id);
 
 std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users);

@@ -40,15 +40,14 @@ struct FileVersion {
 template <class T>
 class CachedFile {
  public:
-  // The content of `path`, read anew with `read` if the file is another than last time, on an event loop too. When that
-  // fails the content from before stays for the next try.
+  // The content of `path`, read anew with `read` if the file is another than last time, on an event loop too. One
+  // thread does so for all who come meanwhile. When that fails the content from before stays for the next try.
   std::shared_ptr<const T> get(const char* path, auto&& read) {
+    if (auto known = find(FileVersion::of(path))) return known;
+    const std::lock_guard turn(reading_);
     const FileVersion version = FileVersion::of(path);
     const bool settled = version.is_settled();
-    {
-      std::shared_lock lock(mutex_);
-      if (version_ == version) return content_;
-    }
+    if (auto known = find(version)) return known;
     const sys::MayBlock once_for_each_change;
     return keep(settled ? std::optional(version) : std::nullopt, read());
   }
@@ -57,6 +56,11 @@ class CachedFile {
   void put(const char* path, T content) { keep(FileVersion::of(path), std::move(content)); }
 
  private:
+  std::shared_ptr<const T> find(const FileVersion& version) {
+    const std::shared_lock lock(mutex_);
+    return version_ == version ? content_ : nullptr;
+  }
+
   std::shared_ptr<const T> keep(std::optional<FileVersion> version, T content) {
     auto fresh = std::make_shared<const T>(std::move(content));
     std::lock_guard lock(mutex_);
@@ -64,6 +68,7 @@ class CachedFile {
     return content_ = std::move(fresh);
   }
 
+  std::mutex reading_;
   std::shared_mutex mutex_;
   std::shared_ptr<const T> content_;
   std::optional<FileVersion> version_;  // of the content, if that may serve again

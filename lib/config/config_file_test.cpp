@@ -1,8 +1,10 @@
 #include "config/config_file.hpp"
 
+#include <atomic>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <list>
+#include <thread>
 
 #include "config/cached_file.hpp"
 #include "section-config/remote_sample.hpp"
@@ -105,6 +107,17 @@ TEST_F(ConfigFiles, AreReadAgainWhereAChangeMayNotShow) {
   EXPECT_EQ(get(), "c");
   write("d", earlier);
   EXPECT_EQ(get(), "c");  // not read: this can't happen to a file that was left alone for a while
+}
+
+TEST(CachedFile, IsReadOnceForAllWhoWait) {
+  CachedFile<int> cache;
+  std::atomic<int> reads = 0;
+  const auto read = [&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    return ++reads;
+  };
+  std::vector<std::jthread> readers(8);
+  for (auto& reader : readers) reader = std::jthread([&] { EXPECT_EQ(*cache.get("/usr/bin/env", read), 1); });
 }
 
 }  // namespace

@@ -94,13 +94,13 @@ TEST(SignedTokens, AreThoseOfTheStandard) {
       {hmac, "eyJ0eXAiOiJKV1QiLA0KICJhbGciOiJIUzI1NiJ9." + payload + ".dBjftJeZ4CVP-mB92K27uhbUJU1p1r_wW1gFWFOEjXk"}};
   for (const auto& [owner, text] : tokens) {
     const SignedToken token = SignedToken::parse(text);
-    for (const Key& key : {rsa, ec, hmac}) EXPECT_EQ(token.verify(key), key.get() == owner.get()) << text;
+    for (const Key& key : {rsa, ec, hmac}) EXPECT_EQ(token.verify({&key, 1}), key.get() == owner.get()) << text;
     SignedToken changed = token;
     changed.payload[0] = 'f';
-    EXPECT_FALSE(changed.verify(owner));
+    EXPECT_FALSE(changed.verify({&owner, 1}));
     for (const char* header : {R"({"alg":"none"})", R"({"alg":"HS256"})", R"({"alg":"RS256","crit":["b64"]})"}) {
       changed = sign_token(Key::hmac(owner.is("HMAC") ? "x" : owner.public_key_to_pem()), header, "{}");
-      EXPECT_FALSE(changed.verify(owner)) << header;
+      EXPECT_FALSE(changed.verify({&owner, 1})) << header;
     }
   }
   EXPECT_EQ(
@@ -114,7 +114,7 @@ TEST(SignedTokens, HaveNumbersOfFullLength) {
     for (int i = 0; i < 300; ++i) {  // one number in 256 begins with a zero
       const std::string header = fmt::format(R"({{"alg":"{}"}})", token_algorithm(key));
       const SignedToken token = sign_token(key, header, "");
-      ASSERT_TRUE(token.verify(key));
+      ASSERT_TRUE(token.verify({&key, 1}));
       if (!key.is("EC")) break;
       ASSERT_EQ(token.signature.size(), 86u);
       ASSERT_EQ(public_jwk(Key::generate_p256()).size(), public_jwk(key).size());

@@ -135,17 +135,21 @@ SignedToken SignedToken::parse(std::string_view text) {
   return {std::string(parts[0]), std::string(parts[1]), std::string(parts[2])};
 }
 
-bool SignedToken::verify(const Key& key) const {
+bool SignedToken::verify(std::span<const Key> keys) const {
   const JsonValue head = json::parse(decoded("token", header));
   const auto algorithm = std::ranges::find(kAlgorithms, member(head, "alg"), &Algorithm::name);
-  if (algorithm == std::end(kAlgorithms) || !key.is(algorithm->key) || head.contains("crit")) return false;
+  if (algorithm == std::end(kAlgorithms) || head.contains("crit")) return false;
+  const int size = algorithm->number_size;
   std::string bytes = decoded("token", signature);
-  if (algorithm->number_size) {
-    const int key_size = (EVP_PKEY_get_bits(key.get()) + 7) / 8;
-    if (key_size != algorithm->number_size || std::cmp_not_equal(bytes.size(), 2 * key_size)) return false;
+  if (size) {
+    if (std::cmp_not_equal(bytes.size(), 2 * size)) return false;
     bytes = der_from_numbers(bytes);
   }
-  return key.verify(bytes, header + "." + payload, algorithm->scheme);
+  const std::string signed_text = header + "." + payload;
+  return std::ranges::any_of(keys, [&](const Key& key) {
+    if (!key.is(algorithm->key) || (size && (EVP_PKEY_get_bits(key.get()) + 7) / 8 != size)) return false;
+    return key.verify(bytes, signed_text, algorithm->scheme);
+  });
 }
 
 std::string SignedToken::to_json() const {

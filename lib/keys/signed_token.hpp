@@ -1,7 +1,9 @@
 // JSON web keys and tokens, as authorities for certificates and login providers use them.
 //   SignedToken token = sign_token(key, fmt::format(R"({{"alg":"{}","url":{}}})", token_algorithm(key), …), payload);
-//   if (SignedToken::parse(text).verify(key)) …
+//   if (SignedToken::parse(text).verify({&key, 1})) …
 #pragma once
+#include <span>
+
 #include "json/value.hpp"
 #include "keys/key.hpp"
 
@@ -19,9 +21,9 @@ struct SignedToken {
 
   static SignedToken parse(std::string_view text);  // "header.payload.signature"
 
-  // Whether this key signed it by the algorithm that the header names. A public key never counts as a shared secret,
-  // and a token without signature is never good.
-  bool verify(const Key& key) const;
+  // Whether one of these keys signed it by the algorithm that the header names. A public key never counts as a shared
+  // secret, and a token without signature is never good.
+  bool verify(std::span<const Key> keys) const;
 
   std::string to_json() const;  // with the members "protected", "payload" and "signature"
 };

@@ -44,7 +44,11 @@ class Question {
 void bind_for_search(Connection& connection, const LdapConnectionSettings& settings) {
   if (!settings.bind_dn) return;
   if (!settings.bind_password) throw Error("Missing bind password for {}", *settings.bind_dn);
-  connection.bind(*settings.bind_dn, *settings.bind_password);
+  try {
+    connection.bind(*settings.bind_dn, *settings.bind_password);
+  } catch (const Refusal&) {
+    throw with_context("LDAP bind failed, bind_dn or password could be incorrect");
+  }
 }
 
 // What would mean something in a filter is written as its hexadecimal code.
@@ -92,11 +96,7 @@ LdapConnectionSettings connection_settings(const zek::AdRealmConfig& realm) {
 
 void check_connection(const LdapConnectionSettings& settings) {
   Connection connection = Question(settings).connect();
-  try {
-    bind_for_search(connection, settings);
-  } catch (const Refusal&) {
-    throw with_context("LDAP bind failed, bind_dn or password could be incorrect");
-  }
+  bind_for_search(connection, settings);
   try {
     connection.search({.base = settings.base_dn, .whole_subtree = false, .attributes = {"*"}});
   } catch (const Refusal&) {
@@ -144,7 +144,7 @@ std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSetting
   return connection.search({.base = settings.base_dn,
                             .filter = build_entry_search_filter(search),
                             .attributes = search.attributes,
-                            .most_bytes = 256 << 20});
+                            .most_bytes = 64 << 20});
 }
 
 }  // namespace directory

@@ -31,10 +31,11 @@ token: gone@corp!script
 )";
 constexpr std::string_view kAcl = "acl:1:/:ann@corp,gone@corp,gone@corp!script:Auditor\n";
 
-// As servers answer: with names in their own spelling.
+// As servers answer: with names in their own spelling, and with more than people.
 const std::vector<DirectoryEntry> kEntries{
-    {.dn = "uid=ann", .attributes = {{"uid", {"ann", "second"}}, {"mail", {"ann@example.com"}}, {"sn", {}}}},
-    {.dn = "uid=new", .attributes = {{"uid", {"new"}}, {"mail", {"x"}}, {"sn", {"New"}}}}};
+    {.dn = "cn=room", .attributes = {{"mail", {"room@example.com"}}}},
+    {.dn = "uid=Ann", .attributes = {{"uid", {"Ann", "second"}}, {"mail", {"ann@example.com"}}, {"sn", {}}}},
+    {.dn = "uid=new", .attributes = {{"uid", {"new"}}, {"mail", {"x\u0092y"}}, {"sn", {"New"}}}}};
 
 UserSyncJob job_with(std::optional<std::string> defaults, const SyncRequestOptions& options = {}) {
   zek::LdapRealmConfig realm;
@@ -88,18 +89,20 @@ TEST(UserSync, FollowsItsOptions) {
   }
 }
 
-TEST(UserSync, StopsAtEntriesThatNameNobody) {
-  const std::pair<DirectoryEntry, std::string_view> cases[] = {
-      {{.attributes = {{"mail", {"a@example.com"}}}}, "userid attribute `UID` not in LDAP search result"},
-      {{.attributes = {{"uid", {}}}}, "userid attribute array is empty"},
-      {{.attributes = {{"uid", {"two words"}}}}, "could not parse username `two words@corp`"},
-      {{.attributes = {{"uid", {std::string(60, 'x')}}}}, "could not parse username `xxx"},
+TEST(UserSync, RemovesNobodyWhereNobodyIsNamed) {
+  const std::vector<DirectoryEntry> odd{
+      {.dn = "cn=room", .attributes = {{"mail", {"room@example.com"}}}},
+      {.attributes = {{"uid", {}}}},
+      {.attributes = {{"uid", {"two words"}}}},
+      {.attributes = {{"uid", {"a/b"}}}},
+      {.attributes = {{"uid", {"\u00A0ann"}}}},
+      {.attributes = {{"uid", {std::string(60, 'x')}}}},
   };
-  for (const auto& [entry, message] : cases) {
-    UserConfig users;
-    AclTree acl;
-    EXPECT_THAT(outcome([&] { run_user_sync(job_with({}), {entry}, users, acl); }), HasSubstr(message));
-  }
+  UserConfig users = user_config.codec.parse("user.cfg", kBefore);
+  AclTree acl;
+  for (const auto& entries : {odd, {}})
+    EXPECT_THAT(outcome([&] { run_user_sync(job_with("remove-vanished=entry"), entries, users, acl); }),
+                HasSubstr("nothing is changed"));
 }
 
 TEST(UserSearch, AsksForAnyAttributeOfAnyClass) {

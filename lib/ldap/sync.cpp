@@ -6,7 +6,9 @@
 #include "access-control/secret_store.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
+#include "text/quote.hpp"
 #include "text/utf8.hpp"
+#include "tfa/entries.hpp"
 
 namespace directory {
 namespace {
@@ -19,6 +21,8 @@ using access_control::UserConfig;
 using identity::Authid;
 using identity::Userid;
 using zek::RemoveVanished;
+
+constexpr std::size_t kMostUsers = 50'000;  // of a realm: all logins read them
 
 template <class T>
 std::optional<schema::PropertyString<T>> parse(const std::optional<std::string>& text) {
@@ -34,23 +38,30 @@ Userid user_of(const UserSyncJob& job, const DirectoryEntry& entry) {
   const auto* names = entry.values_of(job.connection.user_attr);
   if (!names) throw Error("userid attribute `{}` not in LDAP search result", job.connection.user_attr);
   if (names->empty()) throw Error("userid attribute array is empty");
-  const std::string id = fmt::format("{}@{}", names->front(), job.realm);
-  try {
-    schema::check_string_constraints(identity::kUserId, id);  // a longer one would make the whole file unreadable
-    return Userid::parse(id);
-  } catch (const Error& error) {
-    throw Error("could not parse username `{}` - {}", id, error.message());
-  }
+  return Userid::parse(fmt::format("{}@{}", names->front(), job.realm));
 }
 
-// One name that is of no use here keeps nobody else out.
-bool may_be_created(const Userid& user) try {
-  access_control::check_new_user(user);
-  return true;
-} catch (const Error& error) {
-  logging::warn("ignoring a user: {}", error.message());
-  return false;
-}
+// The accounts that the realm has here. To directories "Ann" and "ann" are one.
+class Accounts {
+ public:
+  Accounts(const UserConfig& users, std::string_view realm) : users_(users) {
+    for (const auto& [_, record] : users)
+      if (const auto* user = std::get_if<User>(&record); user && user->userid.realm() == realm) add(user->userid);
+  }
+
+  // Null for somebody new.
+  const User* find(const Userid& id) const {
+    if (const User* same = users_.find<User>(id.to_string())) return same;
+    const auto other = spellings_.find(text::to_lower_unicode(id.to_string()));
+    return other == spellings_.end() ? nullptr : users_.find<User>(other->second);
+  }
+  void add(const Userid& id) { spellings_.emplace(text::to_lower_unicode(id.to_string()), id.to_string()); }
+  std::size_t size() const { return spellings_.size(); }
+
+ private:
+  const UserConfig& users_;
+  std::map<std::string, std::string> spellings_;
+};
 
 // What the directory says about one property of a user, if it may be used.
 std::optional<std::string> sync_user_attribute(const DirectoryEntry& entry, const Userid& user, std::string_view name,
@@ -85,6 +96,24 @@ User make_user(const UserSyncJob& job, const DirectoryEntry& entry, const Userid
   update(&User::lastname, "lastname", job.attributes.lastname, User::kName);
   update(&User::email, "email", job.attributes.email, User::kAddress);
   return user;
+}
+
+// Returns whose entry it is.
+Userid bring_in(const UserSyncJob& job, const DirectoryEntry& entry, Accounts& accounts, UserConfig& users) {
+  Userid id = user_of(job, entry);
+  const User* stored = accounts.find(id);
+  if (stored)
+    id = stored->userid;
+  else
+    access_control::check_new_user(id);
+  User user = make_user(job, entry, id, stored);
+  if (!stored)
+    logging::info("creating user {}", id.to_string());
+  else if (user != *stored)
+    logging::info("updating user {}", id.to_string());
+  users.insert(id.to_string(), std::move(user));
+  accounts.add(id);
+  return id;
 }
 
 void remove_secret(const Authid& token) try {
@@ -138,24 +167,23 @@ UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSetti
 std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries, UserConfig& users,
                                   AclTree& acl) {
   std::set<Userid> present;
+  Accounts accounts(users, job.realm);
   for (const DirectoryEntry& entry : entries) {
-    const Userid id = user_of(job, entry);
-    present.insert(id);
-    const User* stored = users.find<User>(id.to_string());
-    if (!stored && !may_be_created(id)) continue;
-    User user = make_user(job, entry, id, stored);
-    if (!stored)
-      logging::info("creating user {}", id.to_string());
-    else if (user != *stored)
-      logging::info("updating user {}", id.to_string());
-    users.insert(id.to_string(), std::move(user));
+    try {
+      present.insert(bring_in(job, entry, accounts, users));
+    } catch (const Error& error) {
+      logging::warn("ignoring `{:.200}`: {:.200}", text::on_one_line(entry.dn), error.message());
+    }
   }
+  // A group was renamed, perhaps, or our account may not read there any more.
+  if (present.empty()) throw Error("the directory has no users for this realm, so nothing is changed");
+  if (accounts.size() > kMostUsers) throw Error("the realm would have more than {} users", kMostUsers);
   if (!removes(job, RemoveVanished::entry)) return {};
   return remove_vanished_users(job, present, users, acl);
 }
 
 void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries) {
-  const auto users_lock = user_config.lock(), acl_lock = acl_config.lock();
+  const auto users_lock = user_config.lock(), acl_lock = acl_config.lock(), factors_lock = tfa::tfa_config.lock();
   UserConfig users = user_config.read().value;
   AclTree acl = acl_config.read().value;
   const std::vector<Authid> removed = run_user_sync(job, entries, users, acl);
@@ -164,6 +192,7 @@ void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>&
   access_control::store_without_accounts(users, acl, removed, [](const Authid& id) {
     if (id.is_token()) remove_secret(id);
   });
+  tfa::remove_users(removed);
 }
 
 }  // namespace directory

@@ -6,7 +6,6 @@
 #include "http/client.hpp"
 #include "http/url.hpp"
 #include "json/view.hpp"
-#include "keys/signed_token.hpp"
 #include "schema/property_string.hpp"
 #include "sys/digest.hpp"
 #include "sys/time.hpp"
@@ -22,6 +21,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kTimeLimit = 30s;        // for one request
 constexpr std::size_t kMost = 1 << 20;  // bytes of an answer
+constexpr std::size_t kMostKeys = 100;
 constexpr std::string_view kJson = "application/json";
 
 std::optional<http::ProxySettings> proxy() {
@@ -62,16 +62,16 @@ Async<Answer> openid_http_request(http::Request request) {
   co_return co_await async::with_time_limit(kTimeLimit, exchange(std::move(request)));
 }
 
-JsonValue read_answer(const Answer& answer, std::string_view other_type = kJson) {
+Async<JsonValue> read_answer(Answer answer, std::string_view other_type = kJson) {
   if (answer.type && answer.type != kJson && answer.type != other_type)
     throw Error("Unexpected response Content-Type: {}, should be `{}`", *answer.type, kJson);
-  return json::parse(answer.body);
+  co_return co_await async::computing([body = std::move(answer.body)] { return json::parse(body); });
 }
 
 Async<JsonValue> fetch(std::string url, std::string_view other_type = kJson) {
-  const Answer answer = co_await openid_http_request({.target = url});
+  Answer answer = co_await openid_http_request({.target = url});
   if (answer.status != 200) throw Error("HTTP status code {} at {}", answer.status, url);
-  co_return read_answer(answer, other_type);
+  co_return co_await read_answer(std::move(answer), other_type);
 }
 
 std::string configuration_url(std::string_view issuer) {
@@ -109,6 +109,7 @@ Async<OpenIdClient> discover_realm_client(zek::OpenIdRealmConfig realm, std::str
     throw Error("unexpected issuer URI `{}` (expected `{}`)", provider.issuer, realm.issuer_url);
   JsonValue keys = co_await fetch(provider.jwks_uri, "application/jwk-set+json");
   if (!keys.is_object() || !keys["keys"].is_array()) throw Error("the provider has no list of keys");
+  if (keys["keys"].size() > kMostKeys) throw Error("the provider has more than {} keys", kMostKeys);
   co_return OpenIdClient(std::move(realm), std::move(redirect_url), std::move(provider), std::move(keys["keys"]));
 }
 
@@ -158,36 +159,37 @@ Async<OpenIdClient::TokenAnswer> OpenIdClient::exchange_code(std::string code, s
   request.headers.set("Content-Type", "application/x-www-form-urlencoded");
   request.body = encode(parameters);
   try {
-    const Answer answer = co_await openid_http_request(std::move(request));
-    if (answer.status != 200) {
-      const auto reason = json::View(read_answer(answer))["error"].text();
+    Answer answer = co_await openid_http_request(std::move(request));
+    const int status = answer.status;
+    const JsonValue result = co_await read_answer(std::move(answer));
+    if (status != 200)
       throw Error("Server returned error response: {}",
-                  text::on_one_line(reason.value_or(std::to_string(answer.status))));
-    }
-    co_return schema::from_value<TokenAnswer>(read_answer(answer));
+                  text::on_one_line(json::View(result)["error"].text().value_or(std::to_string(status))));
+    co_return schema::from_value<TokenAnswer>(result);
   } catch (const std::exception& error) {
     throw Error("Failed to contact token endpoint: {}", error.what());
   }
 }
 
 // By one of the provider's keys, or by the secret that it shares with us.
-bool OpenIdClient::is_signed(std::string_view token) const {
-  const auto signed_token = keys::SignedToken::parse(token);
-  const std::string secret = realm_.client_key.value_or("");
-  if (!secret.empty() && signed_token.verify(keys::Key::hmac(secret))) return true;
-  return std::ranges::any_of(keys_, [&](const JsonValue& key) {
+bool OpenIdClient::is_signed(const keys::SignedToken& token) const {
+  std::vector<keys::Key> known;
+  if (const std::string secret = realm_.client_key.value_or(""); !secret.empty())
+    known.push_back(keys::Key::hmac(secret));
+  for (const JsonValue& key : keys_) {
     try {
-      return signed_token.verify(keys::key_from_jwk(key));
+      known.push_back(keys::key_from_jwk(key));
     } catch (const Error&) {
-      return false;  // providers may have kinds of keys that we don't know
+      continue;  // providers may have kinds of keys that we don't know
     }
-  });
+  }
+  return token.verify(known);
 }
 
-JsonValue OpenIdClient::verify_id_token(std::string_view token, const std::string& nonce) const {
-  if (!is_signed(token)) throw Error("its signature is wrong");
-  const auto payload = text::from_base64_url(keys::SignedToken::parse(token).payload);
-  JsonValue claims = json::parse(payload.value_or(""));
+JsonValue OpenIdClient::verify_id_token(const std::string& token, const std::string& nonce) const {
+  const auto signed_token = keys::SignedToken::parse(token);
+  if (!is_signed(signed_token)) throw Error("its signature is wrong");
+  JsonValue claims = json::parse(text::from_base64_url(signed_token.payload).value_or(""));
   if (text_of(claims, "iss") != provider_.issuer) throw Error("it has another issuer");
   if (text_of(claims, "nonce") != nonce) throw Error("it belongs to another login");
   text_of(claims, "sub");
@@ -214,11 +216,11 @@ Async<JsonValue> OpenIdClient::fetch_user_info(std::string access_token, std::st
   try {
     http::Request request{.target = *provider_.userinfo_endpoint};
     request.headers.set("Authorization", "Bearer " + access_token);
-    const Answer answer = co_await openid_http_request(std::move(request));
+    Answer answer = co_await openid_http_request(std::move(request));
     failure = "Server returned invalid response: it is no success";
     if (answer.status != 200) throw Error("HTTP status code {}", answer.status);
     failure = "Failed to parse server response";
-    JsonValue claims = read_answer(answer);
+    JsonValue claims = co_await read_answer(std::move(answer));
     failure = "Failed to verify claims";
     if (text_of(claims, "sub") != subject) throw Error("they are about another user");
     co_return claims;
@@ -232,7 +234,7 @@ Async<JsonValue> OpenIdClient::verify_authorization_code(std::string code, Login
   if (!answer.id_token) throw Error("Server did not return an ID token");
   JsonValue claims;
   try {
-    claims = verify_id_token(*answer.id_token, state.nonce);
+    claims = co_await async::computing([=, this] { return verify_id_token(*answer.id_token, state.nonce); });
   } catch (const std::exception& error) {
     throw Error("Failed to verify ID token: {}", error.what());
   }

@@ -5,6 +5,7 @@
 #pragma once
 #include "async/async.hpp"
 #include "json/value.hpp"
+#include "keys/signed_token.hpp"
 #include "openid/login_state.hpp"
 #include "zek-api-types/realms.hpp"
 
@@ -36,8 +37,8 @@ class OpenIdClient {
   struct TokenAnswer;
 
   Async<TokenAnswer> exchange_code(std::string code, std::string verifier) const;
-  JsonValue verify_id_token(std::string_view token, const std::string& nonce) const;
-  bool is_signed(std::string_view token) const;
+  JsonValue verify_id_token(const std::string& token, const std::string& nonce) const;
+  bool is_signed(const keys::SignedToken& token) const;
   Async<JsonValue> fetch_user_info(std::string access_token, std::string subject) const;
 
   zek::OpenIdRealmConfig realm_;

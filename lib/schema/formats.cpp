@@ -72,7 +72,7 @@ constinit const text::Regex uuid_pattern{"^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-
 constinit const text::Regex sha256_digest_pattern{"^[a-f0-9]{64}$"};
 constinit const text::Regex fingerprint_pattern{"^(?:[0-9a-fA-F][0-9a-fA-F])(?::[0-9a-fA-F][0-9a-fA-F]){31}$"};
 constinit const text::Regex identifier_pattern{R"(^(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)$)"};
-constinit const text::Regex single_line_pattern{"^[[:^cntrl:]]*$"};
+constinit const text::Regex single_line_pattern{R"(^[^\x00-\x1F\x7F-\x9F]*$)"};
 constinit const text::Regex uri_text_pattern{R"(^[^\x00-\x1F\x7F <>#"]*$)"};
 constinit const text::Regex date_time_pattern{R"(^\d{4}-\d{2}-\d{2}( \d{2}:\d{2}(:\d{2})?)?$)"};
 constinit const text::Regex block_device_pattern{R"(^(?:(?:h|s|x?v)d[a-z]+)|(?:nvme\d+n\d+)$)"};

@@ -18,7 +18,7 @@ extern const text::Regex uuid_pattern;
 extern const text::Regex sha256_digest_pattern;
 extern const text::Regex fingerprint_pattern;  // 32 pairs of digits joined by colons
 extern const text::Regex identifier_pattern;
-extern const text::Regex single_line_pattern;  // no control characters
+extern const text::Regex single_line_pattern;  // no control characters: what a line of a file can hold
 extern const text::Regex uri_text_pattern;
 extern const text::Regex date_time_pattern;     // 2024-01-31 12:00:59, from the right as short as a date
 extern const text::Regex block_device_pattern;  // matches parts of texts too: no guard for a path

@@ -46,7 +46,7 @@ TEST(Formats, AcceptAndRefuse) {
        {"e3b0"}},
       {"fingerprint", fingerprint_pattern, 59, {pair_list}, {std::string_view(pair_list).substr(3), "aa"}},
       {"identifier", identifier_pattern, 34, {"_a.b-c"}, {".a", "-a", "", "a b", "a\n"}},
-      {"single line", single_line_pattern, 15, {"", "Gr\u00FC\u00DFe"}, {"a\nb", "a\t"}},
+      {"single line", single_line_pattern, 24, {"", "Gr\u00FC\u00DFe", "\u00A0"}, {"a\nb", "a\t", "a\x7F", "a\u0092"}},
       {"uri text", uri_text_pattern, 24, {"api://x"}, {"a b", "a#b", "a\x01"}},
       {"date", date_time_pattern, 43, {"2024-01-31", "2024-01-31 12:00", "2024-01-31 12:00:59"}, {"2024-01-31T12:00"}},
       {"block device", block_device_pattern, 40, {"sda", "vdb", "xvdc", "nvme0n1", "sda1x"}, {"loop0", "nvme0n1p1"}},

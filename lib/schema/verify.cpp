@@ -130,10 +130,10 @@ void verify_json_object(const Schema& schema, const JsonValue& value) {
 
 void check_string_constraints(const StringSchema& schema, std::string_view text) {
   if (schema.min_length || schema.max_length) {
-    std::size_t count = text::count_characters(text);
-    if (schema.min_length && count < *schema.min_length)
+    // Blanks around a text don't make it longer: no file keeps them.
+    if (schema.min_length && text::count_characters(text::trim(text)) < *schema.min_length)
       throw Error("value must be at least {} characters long", *schema.min_length);
-    if (schema.max_length && count > *schema.max_length)
+    if (schema.max_length && text::count_characters(text) > *schema.max_length)
       throw Error("value may only be {} characters long", *schema.max_length);
   }
   if (!schema.skip_format_check) std::visit(CheckFormat{text}, schema.format);

@@ -130,7 +130,7 @@ SectionConfigData<T> parse_section_config(const SectionConfig<T, Size>& config, 
   return data;
 }
 
-// Refuses what would not read back the same.
+// Drops blanks around values, and refuses what else would not read back the same.
 template <class T, std::size_t Size>
 std::string write_section_config(const SectionConfig<T, Size>& config, std::string_view file_name,
                                  const SectionConfigData<T>& data) {

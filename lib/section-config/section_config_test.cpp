@@ -84,7 +84,7 @@ TEST(SectionConfig, RefusesToWriteWhatWouldNotReadBack) {
   EXPECT_EQ(write("t", Token{"t", {}, {{"x 1\n\tadmin", "1"}}}),
             failed + "detected unexpected control character in section 't' key 'x 1\n\tadmin'");
   EXPECT_EQ(write("a@b\n", User{"a@b", {}}), failed + "detected unexpected control character in section ID.");
-  EXPECT_EQ(write("a@b", User{"a@b", "x "}), failed + "section 'a@b' key 'comment' has blanks around its value");
+  EXPECT_EQ(write("a@b", User{"a@b", " x y\u00A0"}), "user: a@b\n\tcomment x y\n");
   EXPECT_EQ(write(" a@b", User{" a@b", {}}), failed + "the ID ' a@b' has blanks around it");
   EXPECT_EQ(write("a", User{"a", {}}),
             failed + "syntax error in section identifier: value must be at least 3 characters long");

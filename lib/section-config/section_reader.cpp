@@ -57,8 +57,7 @@ void append_property(std::string& out, std::string_view id, std::string_view key
   std::string text = value.is_string() ? value.get<std::string>() : json::to_text(value);
   if (text::has_control_character(text) || text::has_control_character(key))
     throw Error("detected unexpected control character in section '{}' key '{}'", id, key);
-  if (text::trim(text) != text) throw Error("section '{}' key '{}' has blanks around its value", id, key);
-  out.append("\t").append(key).append(" ").append(text).append("\n");
+  out.append("\t").append(key).append(" ").append(text::trim(text)).append("\n");
 }
 
 }  // namespace

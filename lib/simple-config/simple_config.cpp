@@ -35,9 +35,8 @@ std::string value_text(const std::string& key, const JsonValue& value) {
   if (value.is_object()) throw Error("complex objects are not supported in config files");
   if (!value.is_string()) return json::to_text(value);
   const auto& text = value.get_ref<const std::string&>();
-  if (text.contains('\n')) throw Error("value for {} contains newlines", key);
-  if (text::trim(text) != text) throw Error("value for {} has blanks around it", key);
-  return text;
+  if (text::has_control_character(text)) throw Error("value for {} contains control characters", key);
+  return std::string(text::trim(text));
 }
 
 }  // namespace

@@ -53,8 +53,9 @@ TEST(SimpleConfig, Writes) {
   std::pair<std::string_view, std::string_view> cases[] = {
       {"{}", ""},
       {R"({"port":5,"enable":true,"free":null,"description":"x\ny"})", "#x\n#y\nenable: true\nport: 5\n"},
-      {R"({"free":"a\nport: 1"})", "value for free contains newlines"},
-      {R"({"free":" a"})", "value for free has blanks around it"},
+      {R"({"free":"a\nport: 1"})", "value for free contains control characters"},
+      {R"({"free":" a b\u00A0","name":"x "})", "free: a b\nname: x\n"},
+      {R"({"name":" "})", "parameter verification failed - 'name': value must be at least 1 characters long"},
       {R"({"free":[]})", "arrays are not supported in config files"},
       {R"({"free":{}})", "complex objects are not supported in config files"},
       {R"({"port":70000})",

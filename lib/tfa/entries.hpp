@@ -1,5 +1,6 @@
 // The second factors of a user as he manages them. All this works on the configuration in memory.
 #pragma once
+#include "identity/userid.hpp"
 #include "schema/secret.hpp"
 #include "tfa/challenges.hpp"
 #include "tfa/config.hpp"
@@ -59,8 +60,9 @@ struct TfaAddResult {
   }
 };
 
-// All that is known of the user's factors. The caller holds the lock of tfa.json.
-void remove_user(const std::string& name);
+// All that is known of the factors of removed users, whose tokens may be among them. Called last, since a second factor
+// protects its user as long as the account is there. The caller holds the lock of tfa.json. What fails is logged.
+void remove_users(std::span<const identity::Authid> removed);
 
 TfaAddResult add_entry(TfaConfig& config, TfaUserChallenges& pending, const std::string& name,
                        const NewTfaEntry& entry);

@@ -216,12 +216,7 @@ void delete_user(DeleteUser parameters, RpcEnvironment env) {
   }
   for (const Authid& account : removed) acl.delete_authid(account);
   access_control::store_without_accounts(users, acl, removed, remove_credentials);
-  try {
-    tfa::remove_user(id.to_string());  // last: as long as the account is there, its second factor protects it
-  } catch (const std::exception&) {
-    logging::error("error updating TFA config after deleting user {}: {}", id.to_string(),
-                   chain(std::current_exception()));
-  }
+  tfa::remove_users(removed);
 }
 
 }  // namespace
