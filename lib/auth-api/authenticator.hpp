@@ -18,8 +18,8 @@ class Authenticator {
  public:
   virtual ~Authenticator() = default;
 
-  // Names the directory that checks the passwords, if one does. It may be silent for long.
-  virtual std::string directory() const { return {}; }
+  // Names the server that checks the passwords, if one does. It may be silent for long.
+  virtual std::string server() const { return {}; }
 
   virtual void authenticate_user(const std::string& user, const Secret& password, const ClientIp& client) = 0;
 
@@ -30,15 +30,15 @@ class Authenticator {
   virtual void remove_password(const std::string& user) = 0;  // short, too
 };
 
-// Each directory is asked by a few at once. Throws if nobody makes room within 20 s.
-Async<async::Semaphore::Permit> place_at(std::string directory);
+// Each server is asked by a few at once. Throws if nobody makes room within 20 s.
+Async<async::Semaphore::Permit> place_at(std::string server);
 
 // Runs `work`, which calls this realm, where it holds up nobody but those with the same wish.
 template <class F>
 Async<std::invoke_result_t<F>> run_on_realm(const Authenticator& realm, F work) {
-  std::string directory = realm.directory();
-  if (directory.empty()) co_return co_await async::checking_password(std::move(work));
-  const auto place = co_await place_at(std::move(directory));
+  std::string server = realm.server();
+  if (server.empty()) co_return co_await async::checking_password(std::move(work));
+  const auto place = co_await place_at(std::move(server));
   co_return co_await async::asking_server(std::move(work));
 }
 

@@ -2,10 +2,10 @@
 
 #include "text/base64.hpp"
 
-namespace directory {
+namespace ldap_client {
 namespace {
 
-LdapConnectionSettings shared_settings(const zek::DirectoryRealm& realm) {
+LdapConnectionSettings shared_settings(const zek::AnyLdapRealm& realm) {
   LdapConnectionSettings settings{.servers = {realm.server1},
                                   .port = realm.port,
                                   .mode = realm.mode.value_or(LdapConnectionType::ldap),
@@ -16,7 +16,7 @@ LdapConnectionSettings shared_settings(const zek::DirectoryRealm& realm) {
   return settings;
 }
 
-// One question to a directory, whatever it takes. All its connections share one deadline.
+// One question to the servers of a realm, whatever it takes. All its connections share one deadline.
 class Question {
  public:
   explicit Question(const LdapConnectionSettings& settings, std::stop_token asked = {})
@@ -106,7 +106,7 @@ void check_connection(const LdapConnectionSettings& settings) {
 
 std::string discover_base_dn(const LdapConnectionSettings& settings) {
   static const std::string kAttribute = "defaultNamingContext";
-  std::vector<DirectoryEntry> found;
+  std::vector<LdapEntry> found;
   const std::vector<std::string>* contexts = nullptr;
   try {
     found = Question(settings).connect().search({.whole_subtree = false, .attributes = {kAttribute}});
@@ -120,7 +120,7 @@ std::string discover_base_dn(const LdapConnectionSettings& settings) {
   return contexts->front();
 }
 
-// Directories take an empty password for an anonymous caller and let him in.
+// Servers take an empty password for an anonymous caller and let him in.
 void authenticate_user(const LdapConnectionSettings& settings, const std::string& user, const Secret& password) {
   if (password.reveal().empty()) throw Error("the password is empty");
   const Question question(settings);
@@ -137,8 +137,8 @@ std::string build_entry_search_filter(const UserSearch& search) {
   return fmt::format("(&{}{}{})", filter, any_of(attributes), any_of(classes));
 }
 
-std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search,
-                                                     std::stop_token asked) {
+std::vector<LdapEntry> search_entries(const LdapConnectionSettings& settings, const UserSearch& search,
+                                      std::stop_token asked) {
   Connection connection = Question(settings, std::move(asked)).connect();
   bind_for_search(connection, settings);
   return connection.search({.base = settings.base_dn,
@@ -147,4 +147,4 @@ std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSetting
                             .most_bytes = 64 << 20});
 }
 
-}  // namespace directory
+}  // namespace ldap_client

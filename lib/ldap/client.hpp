@@ -1,10 +1,10 @@
-// What the console asks the directory of a realm. Every question opens connections of its own, to the first of the
-// realm's servers that answers. All this blocks, 5 s for each connection and as long as the settings allow for all, so
-// coroutines ask within async::asking_server().
+// What the console asks the LDAP servers of a realm. Every question opens connections of its own, to the first server
+// that answers. All this blocks, 5 s for each connection and as long as the settings allow for all, so coroutines ask
+// within async::asking_server().
 #pragma once
 #include "ldap/connection.hpp"
 
-namespace directory {
+namespace ldap_client {
 
 // Without the bind password, which is kept apart from the realm.
 LdapConnectionSettings connection_settings(const zek::LdapRealmConfig& realm);
@@ -25,7 +25,7 @@ struct UserSearch {
   std::optional<std::string> filter;
 };
 std::string build_entry_search_filter(const UserSearch& search);
-std::vector<DirectoryEntry> search_directory_entries(const LdapConnectionSettings& settings, const UserSearch& search,
-                                                     std::stop_token asked);
+std::vector<LdapEntry> search_entries(const LdapConnectionSettings& settings, const UserSearch& search,
+                                      std::stop_token asked);
 
-}  // namespace directory
+}  // namespace ldap_client

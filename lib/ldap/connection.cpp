@@ -12,7 +12,7 @@
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
 
-namespace directory {
+namespace ldap_client {
 namespace {
 
 using namespace std::chrono_literals;
@@ -98,9 +98,9 @@ std::string text_option(LDAP* handle, int option) {
   return text::quoted(text::to_utf8(text ? text : ""));
 }
 
-DirectoryEntry read_entry(LDAP* handle, LDAPMessage* message) {
+LdapEntry read_entry(LDAP* handle, LDAPMessage* message) {
   const Owned<char> dn(ldap_get_dn(handle, message));
-  DirectoryEntry entry{.dn = dn ? dn.get() : ""};
+  LdapEntry entry{.dn = dn ? dn.get() : ""};
   BerElement* position = nullptr;
   Owned<char> name(ldap_first_attribute(handle, message, &position));
   const Owned<BerElement> owner(position);
@@ -115,7 +115,7 @@ DirectoryEntry read_entry(LDAP* handle, LDAPMessage* message) {
   return entry;
 }
 
-std::size_t memory_of(const DirectoryEntry& entry) {
+std::size_t memory_of(const LdapEntry& entry) {
   std::size_t size = sizeof entry + entry.dn.size();
   for (const auto& [name, values] : entry.attributes) {
     size += sizeof name + name.size() + sizeof values;
@@ -146,7 +146,7 @@ EndOfPage read_end(LDAP* handle, LDAPMessage* message) {
 
 }  // namespace
 
-const std::vector<std::string>* DirectoryEntry::values_of(std::string_view attribute) const {
+const std::vector<std::string>* LdapEntry::values_of(std::string_view attribute) const {
   const auto found = std::ranges::find_if(
       attributes, [&](const auto& each) { return text::equals_ignoring_case(each.first, attribute); });
   return found == attributes.end() ? nullptr : &found->second;
@@ -166,7 +166,7 @@ Connection::Connection(const LdapConnectionSettings& settings, const std::string
   LDAP* handle = nullptr;
   Sockbuf* buffer = nullptr;
   ber_len_t most = kMostMessage;
-  const bool opened = ldap_init_fd(transport_.socket(), LDAP_PROTO_EXT, "ldap://directory", &handle) == LDAP_SUCCESS;
+  const bool opened = ldap_init_fd(transport_.socket(), LDAP_PROTO_EXT, "ldap://server", &handle) == LDAP_SUCCESS;
   handle_.reset(handle);
   if (!opened || ldap_get_option(handle, LDAP_OPT_SOCKBUF, &buffer) != LDAP_SUCCESS ||
       ber_sockbuf_add_io(buffer, &transport_io, LBER_SBIOD_LEVEL_PROVIDER, &transport_) != 0 ||
@@ -195,7 +195,7 @@ void Connection::bind(const std::string& dn, const Secret& password) {
 }
 
 // Each entry is taken as it comes, so that a server can't make libldap keep more than one.
-std::string Connection::read_page(int question, std::vector<DirectoryEntry>& entries, std::size_t& room) {
+std::string Connection::read_page(int question, std::vector<LdapEntry>& entries, std::size_t& room) {
   while (true) {
     LDAPMessage* message = nullptr;
     const int kind = ldap_result(handle_.get(), question, LDAP_MSG_ONE, nullptr, &message);
@@ -209,18 +209,18 @@ std::string Connection::read_page(int question, std::vector<DirectoryEntry>& ent
     if (kind != LDAP_RES_SEARCH_ENTRY) continue;  // a reference to another server
     entries.push_back(read_entry(handle_.get(), message));
     const std::size_t size = memory_of(entries.back());
-    if (size > room) throw Error("the directory server sent too many entries");
+    if (size > room) throw Error("the LDAP server sent too many entries");
     room -= size;
   }
 }
 
 // In pages, since servers limit how much one answer may hold. Those that know no pages send everything at once.
-std::vector<DirectoryEntry> Connection::search(const SearchRequest& request) {
+std::vector<LdapEntry> Connection::search(const SearchRequest& request) {
   std::vector<char*> attributes;
   for (const std::string& name : request.attributes) attributes.push_back(const_cast<char*>(name.c_str()));
   attributes.push_back(nullptr);
 
-  std::vector<DirectoryEntry> entries;
+  std::vector<LdapEntry> entries;
   std::size_t room = request.most_bytes;
   std::string position;
   do {
@@ -238,4 +238,4 @@ std::vector<DirectoryEntry> Connection::search(const SearchRequest& request) {
   return entries;
 }
 
-}  // namespace directory
+}  // namespace ldap_client

@@ -1,4 +1,4 @@
-// A connection to one directory server. libldap speaks the protocol; TLS and the time limits are our own, since those
+// A connection to one LDAP server. libldap speaks the protocol; TLS and the time limits are our own, since those
 // of libldap neither cover a handshake nor tell what was wrong with it.
 #pragma once
 #include <memory>
@@ -6,11 +6,11 @@
 
 #include "ldap/transport.hpp"
 #include "schema/secret.hpp"
-#include "zek-api-types/directory_realms.hpp"
+#include "zek-api-types/ldap_realms.hpp"
 
 struct ldap;  // which is why this library's namespace has another name
 
-namespace directory {
+namespace ldap_client {
 
 using schema::Secret;
 using zek::LdapConnectionType;
@@ -27,11 +27,11 @@ struct LdapConnectionSettings {
   std::chrono::milliseconds time_limit = std::chrono::minutes(1);  // for all that a login or a search asks
 };
 
-struct DirectoryEntry {
+struct LdapEntry {
   std::string dn;
   std::vector<std::pair<std::string, std::vector<std::string>>> attributes;  // texts only
 
-  // Null where it has none. Directories make no difference between "mail" and "Mail".
+  // Null where it has none. Servers make no difference between "mail" and "Mail".
   const std::vector<std::string>* values_of(std::string_view attribute) const;
 };
 
@@ -55,7 +55,7 @@ class Connection {
              std::stop_token asked);
 
   void bind(const std::string& dn, const Secret& password);
-  std::vector<DirectoryEntry> search(const SearchRequest& request);  // all entries or none
+  std::vector<LdapEntry> search(const SearchRequest& request);  // all entries or none
 
  private:
   struct Unbind {
@@ -64,10 +64,10 @@ class Connection {
 
   void check(int result);
   // Returns where the next page begins; empty after the last one.
-  std::string read_page(int question, std::vector<DirectoryEntry>& entries, std::size_t& room);
+  std::string read_page(int question, std::vector<LdapEntry>& entries, std::size_t& room);
 
   Transport transport_;
   std::unique_ptr<struct ldap, Unbind> handle_;
 };
 
-}  // namespace directory
+}  // namespace ldap_client

@@ -13,7 +13,7 @@ using testing::HasSubstr;
 using testing::StartsWith;
 using zek::RemoveVanished;
 
-namespace directory {
+namespace ldap_client {
 namespace {
 
 constexpr std::string_view kRoot = "user: root@pam\n\tcomment Superuser\n\n";
@@ -32,7 +32,7 @@ token: gone@corp!script
 constexpr std::string_view kAcl = "acl:1:/:ann@corp,gone@corp,gone@corp!script:Auditor\n";
 
 // As servers answer: with names in their own spelling, and with more than people.
-const std::vector<DirectoryEntry> kEntries{
+const std::vector<LdapEntry> kEntries{
     {.dn = "cn=room", .attributes = {{"mail", {"room@example.com"}}}},
     {.dn = "uid=Ann", .attributes = {{"uid", {"Ann", "second"}}, {"mail", {"ann@example.com"}}, {"sn", {}}}},
     {.dn = "uid=new", .attributes = {{"uid", {"new"}}, {"mail", {"x\u0092y"}}, {"sn", {"New"}}}}};
@@ -90,7 +90,7 @@ TEST(UserSync, FollowsItsOptions) {
 }
 
 TEST(UserSync, RemovesNobodyWhereNobodyIsNamed) {
-  const std::vector<DirectoryEntry> odd{
+  const std::vector<LdapEntry> odd{
       {.dn = "cn=room", .attributes = {{"mail", {"room@example.com"}}}},
       {.attributes = {{"uid", {}}}},
       {.attributes = {{"uid", {"two words"}}}},
@@ -130,4 +130,4 @@ TEST(Connection, GivesUpASilentServer) {
 }
 
 }  // namespace
-}  // namespace directory
+}  // namespace ldap_client

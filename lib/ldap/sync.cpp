@@ -10,7 +10,7 @@
 #include "text/utf8.hpp"
 #include "tfa/entries.hpp"
 
-namespace directory {
+namespace ldap_client {
 namespace {
 
 using access_control::acl_config;
@@ -34,14 +34,14 @@ bool removes(const UserSyncJob& job, RemoveVanished what) {
   return std::ranges::find(job.remove_vanished, what) != job.remove_vanished.end();
 }
 
-Userid user_of(const UserSyncJob& job, const DirectoryEntry& entry) {
+Userid user_of(const UserSyncJob& job, const LdapEntry& entry) {
   const auto* names = entry.values_of(job.connection.user_attr);
   if (!names) throw Error("userid attribute `{}` not in LDAP search result", job.connection.user_attr);
   if (names->empty()) throw Error("userid attribute array is empty");
   return Userid::parse(fmt::format("{}@{}", names->front(), job.realm));
 }
 
-// The accounts that the realm has here. To directories "Ann" and "ann" are one.
+// The accounts that the realm has here. To LDAP servers "Ann" and "ann" are one.
 class Accounts {
  public:
   Accounts(const UserConfig& users, std::string_view realm) : users_(users) {
@@ -63,8 +63,8 @@ class Accounts {
   std::map<std::string, std::string> spellings_;
 };
 
-// What the directory says about one property of a user, if it may be used.
-std::optional<std::string> sync_user_attribute(const DirectoryEntry& entry, const Userid& user, std::string_view name,
+// What the server says about one property of a user, if it may be used.
+std::optional<std::string> sync_user_attribute(const LdapEntry& entry, const Userid& user, std::string_view name,
                                                const std::optional<std::string>& attribute,
                                                const schema::StringSchema& limits) {
   const auto* values = attribute ? entry.values_of(*attribute) : nullptr;
@@ -80,7 +80,7 @@ std::optional<std::string> sync_user_attribute(const DirectoryEntry& entry, cons
 }
 
 // People keep what was set for them here, above all whether they may log in.
-User make_user(const UserSyncJob& job, const DirectoryEntry& entry, const Userid& id, const User* stored) {
+User make_user(const UserSyncJob& job, const LdapEntry& entry, const Userid& id, const User* stored) {
   User user{.userid = id, .enable = job.enable_new, .expire = 0};
   if (stored) {
     user = *stored;
@@ -99,7 +99,7 @@ User make_user(const UserSyncJob& job, const DirectoryEntry& entry, const Userid
 }
 
 // Returns whose entry it is.
-Userid bring_in(const UserSyncJob& job, const DirectoryEntry& entry, Accounts& accounts, UserConfig& users) {
+Userid bring_in(const UserSyncJob& job, const LdapEntry& entry, Accounts& accounts, UserConfig& users) {
   Userid id = user_of(job, entry);
   const User* stored = accounts.find(id);
   if (stored)
@@ -144,7 +144,7 @@ std::vector<Authid> remove_vanished_users(const UserSyncJob& job, const std::set
 
 }  // namespace
 
-UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSettings connection,
+UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSettings connection,
                            const SyncRequestOptions& options) {
   UserSyncJob job{.realm = realm.realm,
                   .search = {.attributes = {connection.user_attr},
@@ -164,11 +164,11 @@ UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSetti
   return job;
 }
 
-std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries, UserConfig& users,
+std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries, UserConfig& users,
                                   AclTree& acl) {
   std::set<Userid> present;
   Accounts accounts(users, job.realm);
-  for (const DirectoryEntry& entry : entries) {
+  for (const LdapEntry& entry : entries) {
     try {
       present.insert(bring_in(job, entry, accounts, users));
     } catch (const Error& error) {
@@ -176,13 +176,13 @@ std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<Dire
     }
   }
   // A group was renamed, perhaps, or our account may not read there any more.
-  if (present.empty()) throw Error("the directory has no users for this realm, so nothing is changed");
+  if (present.empty()) throw Error("the LDAP server has no users for this realm, so nothing is changed");
   if (accounts.size() > kMostUsers) throw Error("the realm would have more than {} users", kMostUsers);
   if (!removes(job, RemoveVanished::entry)) return {};
   return remove_vanished_users(job, present, users, acl);
 }
 
-void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries) {
+void execute_sync_job(const UserSyncJob& job, const std::vector<LdapEntry>& entries) {
   const auto users_lock = user_config.lock(), acl_lock = acl_config.lock(), factors_lock = tfa::tfa_config.lock();
   UserConfig users = user_config.read().value;
   AclTree acl = acl_config.read().value;
@@ -195,4 +195,4 @@ void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>&
   tfa::remove_users(removed);
 }
 
-}  // namespace directory
+}  // namespace ldap_client

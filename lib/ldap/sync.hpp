@@ -1,10 +1,10 @@
-// The users of a directory, brought into the user configuration.
+// The users of an LDAP server, brought into the user configuration.
 #pragma once
 #include "access-control/acl_tree.hpp"
 #include "access-control/users.hpp"
 #include "ldap/client.hpp"
 
-namespace directory {
+namespace ldap_client {
 
 // What may be said for one run; where absent, the realm's own defaults decide.
 struct SyncRequestOptions {
@@ -22,15 +22,15 @@ struct UserSyncJob {
   bool dry_run = false;
 };
 
-UserSyncJob build_sync_job(const zek::DirectoryRealm& realm, LdapConnectionSettings connection,
+UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSettings connection,
                            const SyncRequestOptions& options);
 
-// Brings in what search_directory_entries() has found. Blocks.
-void execute_sync_job(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries);
+// Brings in what search_entries() has found. Blocks.
+void execute_sync_job(const UserSyncJob& job, const std::vector<LdapEntry>& entries);
 
 // Its step between reading the files and writing them. Logs every user that it creates, changes or removes.
 // Returns the users that were removed and their tokens, whose secrets must go too.
-std::vector<identity::Authid> run_user_sync(const UserSyncJob& job, const std::vector<DirectoryEntry>& entries,
+std::vector<identity::Authid> run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries,
                                             access_control::UserConfig& users, access_control::AclTree& acl);
 
-}  // namespace directory
+}  // namespace ldap_client

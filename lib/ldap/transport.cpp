@@ -8,13 +8,13 @@
 #include "keys/openssl.hpp"
 #include "text/system_error.hpp"
 
-namespace directory {
+namespace ldap_client {
 namespace {
 
 using Clock = Transport::Clock;
 
 constexpr auto kSilence = std::chrono::minutes(1);  // after which nothing more is expected
-constexpr std::string_view kTimeout = "timeout: the directory server did not answer in time";
+constexpr std::string_view kTimeout = "timeout: the LDAP server did not answer in time";
 
 bool wait_for(int socket, short readiness, Clock::time_point deadline) {
   while (true) {
@@ -103,7 +103,7 @@ int Transport::send(const char* data, int size) {
 // To OpenSSL this is a blocking connection, so it never asks to be called again.
 const BIO_METHOD* Transport::below_tls() {
   static const BIO_METHOD* const method = [] {
-    BIO_METHOD* own = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "directory server");
+    BIO_METHOD* own = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "LDAP server");
     BIO_meth_set_read(own, [](BIO* bio, char* into, int room) { return owner_of(bio).receive(into, room); });
     BIO_meth_set_write(own, [](BIO* bio, const char* data, int size) { return owner_of(bio).send(data, size); });
     BIO_meth_set_ctrl(own, [](BIO*, int command, long, void*) -> long { return command == BIO_CTRL_FLUSH; });
@@ -142,4 +142,4 @@ int Transport::write(const char* data, int size) {
   return for_good(tls_ ? tls_result(SSL_write(tls_.get(), data, size)) : send(data, size));
 }
 
-}  // namespace directory
+}  // namespace ldap_client

@@ -1,4 +1,4 @@
-// The bytes to and from a directory server, with TLS or without. All of it blocks, but only until the deadline, or
+// The bytes to and from an LDAP server, with TLS or without. All of it blocks, but only until the deadline, or
 // until nobody asks any more.
 #pragma once
 #include <chrono>
@@ -10,7 +10,7 @@
 #include "http/tls_client.hpp"
 #include "sys/fd.hpp"
 
-namespace directory {
+namespace ldap_client {
 
 class Transport {
  public:
@@ -48,4 +48,4 @@ class Transport {
   http::Tls tls_;
 };
 
-}  // namespace directory
+}  // namespace ldap_client

@@ -18,31 +18,30 @@ std::string write_passwords(std::string_view, const BindPasswords& passwords) {
 }
 
 template <class Config>
-directory::UserSyncJob prepare(const RealmSync& sync, std::string_view kind) {
+ldap_client::UserSyncJob prepare(const RealmSync& sync, std::string_view kind) {
   const Realms realms = domains_config.read().value;
   const auto* realm = realms.find<Config>(sync.realm);
   if (!realm) throw Error("unknown {} realm '{}'", kind, sync.realm);
-  auto job = directory::build_sync_job(*realm, directory::connection_settings(*realm), sync.options);
+  auto job = ldap_client::build_sync_job(*realm, ldap_client::connection_settings(*realm), sync.options);
   job.connection.bind_password = get_bind_password(sync.realm);
   job.dry_run = sync.dry_run;
   return job;
 }
 
 // Users of an identity provider come by themselves.
-directory::UserSyncJob prepare(const RealmSync& sync) {
+ldap_client::UserSyncJob prepare(const RealmSync& sync) {
   if (sync.type == RealmType::ldap) return prepare<zek::LdapRealmConfig>(sync, "LDAP");
   if (sync.type == RealmType::ad) return prepare<zek::AdRealmConfig>(sync, "Active Directory");
   throw Error("cannot sync realm {} of type {}", sync.realm, schema::name_of(sync.type));
 }
 
-// Asks the directory first, so that nobody waits for the files meanwhile.
+// Asks the server first, so that nobody waits for the files meanwhile.
 Async<void> run(std::shared_ptr<const daemons::WorkerTask> task, RealmSync sync) {
   const auto job = co_await async::blocking([=] { return prepare(sync); });
   if (job.dry_run) logging::info("this is a DRY RUN - changes will not be persisted");
-  const auto entries =
-      co_await until_aborted(task, async::asking_server([=](std::stop_token asked) {
-                               return search_directory_entries(job.connection, job.search, std::move(asked));
-                             }));
+  const auto entries = co_await until_aborted(task, async::asking_server([=](std::stop_token asked) {
+                                                return search_entries(job.connection, job.search, std::move(asked));
+                                              }));
   co_await async::blocking([=] { execute_sync_job(job, entries); });
 }
 

@@ -32,31 +32,30 @@ class ForeignAuthenticator : public auth_api::Authenticator {
   const std::string_view kind_;
 };
 
-class DirectoryAuthenticator : public ForeignAuthenticator {
+class LdapAuthenticator : public ForeignAuthenticator {
  public:
-  DirectoryAuthenticator(std::string_view kind, std::string realm, directory::LdapConnectionSettings settings)
+  LdapAuthenticator(std::string_view kind, std::string realm, ldap_client::LdapConnectionSettings settings)
       : ForeignAuthenticator(kind), realm_(std::move(realm)), settings_(std::move(settings)) {}
 
-  std::string directory() const override { return realm_; }
+  std::string server() const override { return realm_; }
   void authenticate_user(const std::string& user, const Secret& password, const ClientIp&) override {
     settings_.bind_password = get_bind_password(realm_);
-    directory::authenticate_user(settings_, user, password);
+    ldap_client::authenticate_user(settings_, user, password);
   }
 
  private:
   const std::string realm_;
-  directory::LdapConnectionSettings settings_;
+  ldap_client::LdapConnectionSettings settings_;
 };
 
 std::unique_ptr<auth_api::Authenticator> authenticator(const zek::OpenIdRealmConfig&) {
   return std::make_unique<ForeignAuthenticator>("OpenID");
 }
 std::unique_ptr<auth_api::Authenticator> authenticator(const zek::LdapRealmConfig& realm) {
-  return std::make_unique<DirectoryAuthenticator>("LDAP", realm.realm, directory::connection_settings(realm));
+  return std::make_unique<LdapAuthenticator>("LDAP", realm.realm, ldap_client::connection_settings(realm));
 }
 std::unique_ptr<auth_api::Authenticator> authenticator(const zek::AdRealmConfig& realm) {
-  return std::make_unique<DirectoryAuthenticator>("Active Directory", realm.realm,
-                                                  directory::connection_settings(realm));
+  return std::make_unique<LdapAuthenticator>("Active Directory", realm.realm, ldap_client::connection_settings(realm));
 }
 
 }  // namespace

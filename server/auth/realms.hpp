@@ -4,7 +4,7 @@
 #include "config/config_file.hpp"
 #include "identity/userid.hpp"
 #include "router/environment.hpp"
-#include "zek-api-types/directory_realms.hpp"
+#include "zek-api-types/ldap_realms.hpp"
 
 namespace auth {
 

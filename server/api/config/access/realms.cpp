@@ -1,4 +1,4 @@
-// The realms of other systems: identity providers and directories. Secrets can be set here, and are never shown.
+// The realms of other systems: identity providers and LDAP servers. Secrets can be set here, and are never shown.
 #include "access-control/privileges.hpp"
 #include "logging/log.hpp"
 #include "server/api/config/access/access.hpp"
@@ -18,7 +18,7 @@ struct Descriptions {
 
 constexpr std::string_view kExists = "realm '{}' already exists.";
 
-// No directory is asked for a new realm whose name is taken.
+// No server is asked for a new realm whose name is taken.
 void check_name(const std::string& name) {
   if (name == "pam" || name == "zek" || auth::domains_config.read().value.find(name))
     throw ParameterError("realm", fmt::format(fmt::runtime(kExists), name));
@@ -57,9 +57,11 @@ struct OpenIdRealms : RealmEntries<zek::OpenIdRealmConfig, zek::RealmType::openi
   }
 };
 
-std::string& base_dn_of(zek::LdapRealmConfig& realm, const directory::LdapConnectionSettings&) { return realm.base_dn; }
-std::string& base_dn_of(zek::AdRealmConfig& realm, const directory::LdapConnectionSettings& settings) {
-  if (text::trim(realm.base_dn.value_or("")).empty()) realm.base_dn = directory::discover_base_dn(settings);
+std::string& base_dn_of(zek::LdapRealmConfig& realm, const ldap_client::LdapConnectionSettings&) {
+  return realm.base_dn;
+}
+std::string& base_dn_of(zek::AdRealmConfig& realm, const ldap_client::LdapConnectionSettings& settings) {
+  if (text::trim(realm.base_dn.value_or("")).empty()) realm.base_dn = ldap_client::discover_base_dn(settings);
   return *realm.base_dn;
 }
 
@@ -77,7 +79,7 @@ template <class Config>
 inline constexpr bool kIsLdap = std::same_as<Config, zek::LdapRealmConfig>;
 
 template <class Config>
-struct DirectoryRealms : RealmEntries<Config, kIsLdap<Config> ? zek::RealmType::ldap : zek::RealmType::ad> {
+struct LdapRealms : RealmEntries<Config, kIsLdap<Config> ? zek::RealmType::ldap : zek::RealmType::ad> {
   static constexpr Descriptions descriptions =
       kIsLdap<Config> ? Descriptions{"List configured LDAP realms", "Create a new LDAP realm",
                                      "Read the LDAP realm configuration", "Update an LDAP realm configuration"}
@@ -88,13 +90,13 @@ struct DirectoryRealms : RealmEntries<Config, kIsLdap<Config> ? zek::RealmType::
   static void check(Config& realm, const Update<Config>* changes) {
     check_realm(realm, changes);
     if (realm.capath == "") realm.capath.reset();
-    auto settings = directory::connection_settings(realm);
+    auto settings = ldap_client::connection_settings(realm);
     settings.bind_password = realm.password;
     if (changes && !realm.password && !changes->deletes("password"))
       settings.bind_password = auth::get_bind_password(realm.realm);
     try {
       settings.base_dn = base_dn_of(realm, settings);
-      directory::check_connection(settings);
+      ldap_client::check_connection(settings);
     } catch (const std::exception&) {
       throw Error("{}", chain(std::current_exception()));
     }
@@ -123,7 +125,7 @@ typename E::Entry read_realm(EntryId<E> at, RpcEnvironment env) {
   return realm;
 }
 
-// Settings are tried out at the directory before they are stored.
+// Settings are tried out at the server before they are stored.
 template <class E>
 Async<void> create_realm(NewEntry<E> realm, RpcEnvironment env) {
   return async::asking_server([=] { add_entry<E>(realm, env); });
@@ -168,7 +170,7 @@ struct Methods {
 }  // namespace
 
 constinit const Router config_openid = Methods<OpenIdRealms>::kRouter;
-constinit const Router config_ldap = Methods<DirectoryRealms<zek::LdapRealmConfig>>::kRouter;
-constinit const Router config_ad = Methods<DirectoryRealms<zek::AdRealmConfig>>::kRouter;
+constinit const Router config_ldap = Methods<LdapRealms<zek::LdapRealmConfig>>::kRouter;
+constinit const Router config_ad = Methods<LdapRealms<zek::AdRealmConfig>>::kRouter;
 
 }  // namespace api

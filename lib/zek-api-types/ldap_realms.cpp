@@ -1,4 +1,4 @@
-#include "zek-api-types/directory_realms.hpp"
+#include "zek-api-types/ldap_realms.hpp"
 
 using namespace schema;
 

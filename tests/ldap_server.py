@@ -1,4 +1,4 @@
-"""A real directory server with a small company in it."""
+"""A real LDAP server with a small company in it."""
 
 import subprocess
 from pathlib import Path
@@ -38,7 +38,7 @@ def person(name: str, number: int) -> str:
             f"userPassword: secret-{name}\n")
 
 
-class Directory:
+class LdapServer:
     """Listens on the usual ports of 127.0.0.1: 389 in clear and for StartTLS, 636 with TLS."""
 
     def __init__(self, home: Path):

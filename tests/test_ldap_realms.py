@@ -1,4 +1,4 @@
-"""Realms whose users are in a directory: a real one, reached in every way that it offers."""
+"""Realms whose users are on an LDAP server: a real one, reached in every way that it offers."""
 
 import contextlib
 import json
@@ -11,17 +11,17 @@ import pytest
 
 from tests.client import task_path
 from tests.console import CONFIG
-from tests.directory import ADMIN, ADMIN_PASSWORD, BASE, PEOPLE, Directory, person
+from tests.ldap_server import ADMIN, ADMIN_PASSWORD, BASE, PEOPLE, LdapServer, person
 from tests.test_logins import auth_log, log_in
 
 SERVER = {"server1": "localhost", "base-dn": BASE, "user-attr": "UID"}
 
 
 @pytest.fixture(scope="module")
-def directory(console, tmp_path_factory):
-    directory = Directory(tmp_path_factory.mktemp("directory"))
-    yield directory
-    directory.stop()
+def server(console, tmp_path_factory):
+    server = LdapServer(tmp_path_factory.mktemp("server"))
+    yield server
+    server.stop()
 
 
 @pytest.fixture(scope="module")
@@ -39,8 +39,8 @@ def synchronise(client, realm: str, **options) -> tuple[str, list[str]]:
     return client.end_of(task), client.log_of(task)
 
 
-def test_people_log_in_as_they_do_there(console, root, directory):
-    secure = SERVER | {"verify": True, "capath": str(directory.certificate)}
+def test_people_log_in_as_they_do_there(console, root, server):
+    secure = SERVER | {"verify": True, "capath": str(server.certificate)}
     realms = {"plain": SERVER, "upgraded": secure | {"mode": "ldap+starttls"}, "secure": secure | {"mode": "ldaps"},
               "second": secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"}}
     for name, options in realms.items():
@@ -65,7 +65,7 @@ def test_people_log_in_as_they_do_there(console, root, directory):
         assert not refusal or f"user={user} msg={refusal}" in auth_log()
 
 
-def test_settings_that_do_not_work_are_not_stored(console, root, directory):
+def test_settings_that_do_not_work_are_not_stored(console, root, server):
     bound = SERVER | {"bind-dn": ADMIN}
     refusals = [
         ("wrong", bound, f"Missing bind password for {ADMIN}"),
@@ -99,7 +99,7 @@ def test_settings_that_do_not_work_are_not_stored(console, root, directory):
     assert "bound" not in json.loads(passwords.read_text()) and root.request("DELETE", path).json["status"] == 404
 
 
-def test_the_company_becomes_known(root, directory):
+def test_the_company_becomes_known(root, server):
     assert make_realm(root, "corp", **SERVER | {"bind-dn": ADMIN, "password": ADMIN_PASSWORD,
                                                 "sync-attributes": "email=Mail,firstname=givenName"})["success"]
     end, log = synchronise(root, "corp", **{"dry-run": True})
@@ -115,7 +115,7 @@ def test_the_company_becomes_known(root, directory):
     root.post("access/users/user3@corp/token/script")
     root.post("access/tfa/user3@corp", type="recovery")
     root.put("access/acl", **{"auth-id": "user3@corp", "path": "/", "role": "Auditor"})
-    directory.change(f"dn: cn=3,{BASE}\nchangetype: delete\n\n"
+    server.change(f"dn: cn=3,{BASE}\nchangetype: delete\n\n"
                      f"dn: cn=11,{BASE}\nchangetype: modify\nreplace: uid\nuid: USER11\n\n" +
                      person("meeting room", 5002).replace("\n", "\nchangetype: add\n", 1) + "\n" +
                      person("newcomer", 5000).replace("\n", "\nchangetype: add\n", 1) + "\n" +
@@ -138,18 +138,18 @@ def pass_on(source: socket.socket, target: socket.socket, most: int) -> None:
 
 
 def relay_some(listener: socket.socket, most: int) -> None:
-    """Connects one client with the directory, and breaks off in the middle of its answers."""
+    """Connects one client with the server, and breaks off in the middle of its answers."""
     client, _ = listener.accept()
-    with client, socket.create_connection(("127.0.0.1", 389)) as directory:
-        questions = threading.Thread(target=pass_on, args=(client, directory, 1_000_000))
+    with client, socket.create_connection(("127.0.0.1", 389)) as server:
+        questions = threading.Thread(target=pass_on, args=(client, server, 1_000_000))
         questions.start()
-        pass_on(directory, client, most)
+        pass_on(server, client, most)
         with contextlib.suppress(OSError):
             client.shutdown(socket.SHUT_RDWR)
         questions.join()
 
 
-def test_half_a_company_removes_nobody(root, directory):
+def test_half_a_company_removes_nobody(root, server):
     assert make_realm(root, "half", **SERVER)["success"]
     root.post("access/users", userid="user7@half")
     before = root.get("access/users")
@@ -158,7 +158,7 @@ def test_half_a_company_removes_nobody(root, directory):
     root.put("config/access/ldap/half", filter="ou=renamed ", **{"base-dn": f"{BASE} "})
     assert root.get("config/access/ldap/half") == {"realm": "half"} | SERVER | {"filter": "ou=renamed"}
     end, _ = synchronise(root, "half", **{"remove-vanished": "entry"})
-    assert end == "the directory has no users for this realm, so nothing is changed"
+    assert end == "the LDAP server has no users for this realm, so nothing is changed"
     root.put("config/access/ldap/half", delete=["filter"])
     with socket.create_server(("127.0.0.3", 389)) as listener:
         threading.Thread(target=lambda: [relay_some(listener, most) for most in (1_000_000, 30_000)]).start()
@@ -188,12 +188,12 @@ def search_without_end(listener: socket.socket, size: int, pause: float, asked=t
         client.recv(1)
 
 
-def test_a_directory_without_end(root):
+def test_a_server_without_end(root):
     with socket.create_server(("127.0.0.4", 389)) as listener, ThreadPoolExecutor(1) as server:
         server.submit(search_without_end, listener, 0, 0)
         assert make_realm(root, "endless", **SERVER | {"server1": "127.0.0.4"})["success"]
         server.submit(search_without_end, listener, 1_000_000, 0)
-        assert synchronise(root, "endless")[0] == "the directory server sent too many entries"
+        assert synchronise(root, "endless")[0] == "the LDAP server sent too many entries"
 
         asked = threading.Event()
         search = server.submit(search_without_end, listener, 1, 0.01, asked)
@@ -203,7 +203,7 @@ def test_a_directory_without_end(root):
         search.result(10)  # it ends with its task
 
 
-def test_a_silent_directory_holds_up_its_own_users_only(console, root, directory):
+def test_a_silent_server_holds_up_its_own_users_only(console, root, server):
     with ThreadPoolExecutor(80) as pool, socket.create_server(("127.0.0.5", 389), backlog=100) as listener:
         pool.submit(search_without_end, listener, 0, 0)
         assert make_realm(root, "silent", **SERVER | {"server1": "127.0.0.5"})["success"]

@@ -1,5 +1,5 @@
-// Realms whose users and passwords are in a directory. The password that the console itself logs in with there is kept
-// apart from them: see server/auth/ldap.hpp.
+// Realms whose users and passwords are on an LDAP server. The password that the console itself logs in with there is
+// kept apart from them: see server/auth/ldap.hpp.
 #pragma once
 #include "schema/secret.hpp"
 #include "schema/text_members.hpp"
@@ -35,7 +35,7 @@ inline constexpr schema::StringSchema kRemoveVanished{
         "is not returned from the sync.",
     .format = schema::PropertyStringFormat{&kVanishedList}};
 
-// Which attribute of the directory becomes which property of a user.
+// Which attribute on the server becomes which property of a user.
 struct SyncAttributes {
   std::optional<std::string> email, firstname, lastname;
 
@@ -53,7 +53,7 @@ inline constexpr schema::Schema kUserClass{schema::StringSchema{.description = "
 inline constexpr schema::Schema kUserClasses{schema::ArraySchema{"Array of user classes", &kUserClass, 1, {}}};
 
 // What both kinds have in common. Property strings stay as they were given.
-struct DirectoryRealm {
+struct AnyLdapRealm {
   static constexpr auto& kId = kRealmName;
 
   std::string realm, server1;
@@ -72,7 +72,7 @@ struct DirectoryRealm {
 
   static constexpr auto shared_fields(const Texts& texts) {
     using namespace schema;
-    using T = DirectoryRealm;
+    using T = AnyLdapRealm;
     return Fields{
         field<&T::realm>(kRealmName).fixed(),
         field<&T::server1>(texts.server),
@@ -122,7 +122,7 @@ struct DirectoryRealm {
   }
 };
 
-struct LdapRealmConfig : DirectoryRealm {
+struct LdapRealmConfig : AnyLdapRealm {
   std::string base_dn, user_attr;
 
   static constexpr schema::RecordOptions options{.description = "LDAP configuration properties."};
@@ -137,7 +137,7 @@ struct LdapRealmConfig : DirectoryRealm {
   }
 };
 
-struct AdRealmConfig : DirectoryRealm {
+struct AdRealmConfig : AnyLdapRealm {
   std::optional<std::string> base_dn;  // where it is missing, the server is asked for it
 
   static constexpr schema::RecordOptions options{.description = "AD realm configuration properties."};
