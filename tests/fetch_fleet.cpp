@@ -4,7 +4,7 @@
 #include <iostream>
 
 #include "server/remotes/connections.hpp"
-#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/patience.hpp"
 #include "server/start/startup.hpp"
 #include "vxq-client/cluster.hpp"
 
@@ -15,22 +15,23 @@ static long resident_pages() {
 }
 
 static Async<void> fetch(std::vector<zek_config::Remote> remotes, int rounds, std::chrono::seconds limit) {
-  auto count_resources = [limit](zek_config::Remote remote, std::string) -> Async<std::size_t> {
-    const vxq::VxqClient cluster(server::connect_to_remote(remote));
+  const auto patience = server::Patience::of_job();
+  auto count_resources = [&](const zek_config::Remote& remote) -> Async<std::size_t> {
+    const vxq::VxqClient cluster(patience.connect(remote));
     auto list = co_await async::with_time_limit(limit, cluster(vxq::list_cluster_resources, {}));
     co_return co_await async::computing([list = std::move(list)]() mutable { return std::exchange(list, {}).size(); });
   };
   for (int round = 0; round < rounds; ++round) {
     const auto start = std::chrono::steady_clock::now();
-    const auto results = co_await server::run_on_all_remotes(remotes, count_resources);
+    const auto results = co_await server::ask_all(remotes, count_resources);
     const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
     std::size_t resources = 0;
     std::map<std::string, std::string> errors;
-    for (const auto& [id, fetched] : results) {
-      if (fetched.outcome.result)
-        resources += *fetched.outcome.result;
+    for (const auto& [remote, count] : results) {
+      if (count)
+        resources += *count;
       else
-        errors[id] = chain(fetched.outcome.result.error());
+        errors[remote.id] = chain(count.error());
     }
     std::cout << json::to_text(JsonValue{{"seconds", time.count()},
                                          {"resources", resources},

@@ -94,9 +94,10 @@ def test_lists_forget_a_silence_when_it_ends(console, clusters):
     for cluster in clusters:
         for kind in "zones", "vnets":
             cluster.networks.changed[kind]["one"] = {kind[:-1]: "one", "type": "vlan" if kind == "zones" else "vnet"}
+    for path, most_seconds in zip(lists, (13, *[6] * 6)):  # what one list has found out, the others know
+        shown, seconds = ask(path)
+        assert "good" in shown and "silent" not in shown and seconds < most_seconds, path
     with ThreadPoolExecutor() as pool:
-        for path, (shown, seconds) in zip(lists, pool.map(ask, lists)):
-            assert shown == {"good"} and seconds < 13, path
         wait_for(lambda: time.monotonic() > end + 1)
         for path, (shown, seconds) in zip(lists, pool.map(ask, lists)):
             assert "good" in shown and "silent" not in shown, path

@@ -15,8 +15,16 @@ MultiClient::MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> 
     : nodes_(std::move(nodes)), known_(std::move(known)) {}
 
 Async<CollectedResponse> MultiClient::call(std::string method, std::string path, std::optional<std::string> body) {
-  co_return co_await ask<CollectedResponse>(path, method == "GET",
-                                            [&](StreamRequester& node) { return node.call(method, path, body); });
+  const auto start = std::chrono::steady_clock::now();
+  try {
+    auto answer = co_await ask<CollectedResponse>(path, method == "GET",
+                                                  [&](StreamRequester& node) { return node.call(method, path, body); });
+    known_->note_outcome(path, start, nullptr);
+    co_return answer;
+  } catch (const std::exception&) {
+    known_->note_outcome(path, start, std::current_exception());
+    throw;
+  }
 }
 
 Async<http::Response> MultiClient::call_streaming(std::string path) {

@@ -9,13 +9,19 @@ namespace client {
 
 struct ClientError;
 
-// What all processes know about the nodes of one remote, by their addresses. The functions may block.
+// What is known about one remote.
 class Reachability {
  public:
   virtual ~Reachability() = default;
+
+  // By all processes, of its nodes by their addresses. Both may block.
   virtual std::set<std::string> unreachable() = 0;
   // `failure` says why it isn't, where that is so.
   virtual void set_reachable(const std::string& host, const std::optional<std::string>& failure) = 0;
+
+  // What became of a call that began then.
+  virtual void note_outcome(const std::string& path, std::chrono::steady_clock::time_point start,
+                            const std::exception_ptr& error) = 0;
 };
 
 class MultiClient final : public StreamRequester {

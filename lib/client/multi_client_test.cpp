@@ -18,6 +18,7 @@ struct Known : Reachability {
     else
       hosts.erase(host);
   }
+  void note_outcome(const std::string&, std::chrono::steady_clock::time_point, const std::exception_ptr&) override {}
   std::set<std::string> hosts;
 };
 

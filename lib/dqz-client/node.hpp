@@ -19,8 +19,8 @@ inline constexpr Call<Metrics(std::string, std::int64_t)> get_dqz_metrics{
     "GET status/metrics?history={history}&start-time={start-time}"};
 inline constexpr Call<NodeShellTicket()> start_dqz_termproxy{"POST nodes/localhost/termproxy"};
 
-inline constexpr Call<std::vector<TaskListItem>(std::optional<std::uint64_t>, std::optional<std::int64_t>)>
-    list_dqz_node_tasks{"GET nodes/localhost/tasks?limit={limit}&since={since}"};
+inline constexpr Call<std::vector<TaskListItem>(std::uint64_t, std::uint64_t, std::int64_t)> list_dqz_node_tasks{
+    "GET nodes/localhost/tasks?start={start}&limit={limit}&since={since}"};
 inline constexpr Call<client::DecodedApiResponse<std::vector<TaskLogLine>>(std::string, vxq::LogQuery)>
     get_dqz_task_log{"GET nodes/localhost/tasks/{upid}/log"};
 inline constexpr Call<TaskStatus(std::string)> get_dqz_task_status{"GET nodes/localhost/tasks/{upid}/status"};

@@ -1,7 +1,7 @@
 #include "server/api/remote_method.hpp"
 
 #include "logging/log.hpp"
-#include "server/remotes/tasks/refresh.hpp"
+#include "server/remotes/tasks/follow.hpp"
 #include "vxq-client/cluster.hpp"
 
 namespace api {

@@ -17,6 +17,7 @@
 #include "router/router.hpp"
 #include "server/api/places.hpp"
 #include "server/remotes/connections.hpp"
+#include "server/remotes/patience.hpp"
 #include "vxq-api-types/upid.hpp"
 #include "vxq-client/nodes.hpp"
 #include "zek-api-types/remote_upid.hpp"
@@ -36,14 +37,23 @@ Async<zek::RemoteUpid> take_task(std::string remote, std::string task, Tracking 
 // Throws 403 unless there may be something on the remote that the caller can see.
 void check_list_access(const router::RpcEnvironment& env, std::string_view remote);
 
-// Joins the lists of the nodes, which are asked one after another. The first failure ends it.
+// Joins the lists of the nodes that the cluster doesn't call offline. Some may fail: the log says so.
 template <class List>
 auto list_on_nodes(InNodes at, List list) -> std::invoke_result_t<List, const VxqClient&, std::string> {
-  const VxqClient cluster = server::connect_to_cluster(at.remote);
+  const auto patience = server::Patience::with_one();
+  const VxqClient cluster(patience.connect(server::configured_remote(at.remote, zek::RemoteType::vxq)));
   if (at.node) co_return co_await list(cluster, *at.node);
+  const auto names = co_await server::list_cluster_nodes(cluster, server::Nodes::online);
+  auto lists = co_await async::on_all(names, [&](const std::string& node) { return list(cluster, node); });
   typename std::invoke_result_t<List, const VxqClient&, std::string>::value_type all;
-  for (const std::string& node : co_await server::list_cluster_nodes(cluster))
-    std::ranges::move(co_await list(cluster, node), std::back_inserter(all));
+  for (std::size_t i = 0; i < names.size(); ++i) {
+    if (lists[i])
+      std::ranges::move(*lists[i], std::back_inserter(all));
+    else
+      logging::warn("node '{}' of remote '{}' is left out: {}", names[i], at.remote, chain(lists[i].error()));
+  }
+  if (!lists.empty() && std::ranges::none_of(lists, &decltype(lists)::value_type::has_value))
+    std::rethrow_exception(lists.front().error());
   co_return all;
 }
 

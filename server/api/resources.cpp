@@ -3,7 +3,6 @@
 #include "server/api/root.hpp"
 #include "server/metric_collection/top_entities.hpp"
 #include "server/remotes/location_cache.hpp"
-#include "server/remotes/questions.hpp"
 #include "server/remotes/resources/count.hpp"
 #include "server/remotes/resources/gather.hpp"
 #include "server/remotes/subscriptions.hpp"
@@ -110,10 +109,10 @@ Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLo
                                                                            RpcEnvironment env) {
   auto remotes =
       co_await async::blocking([=] { return server::visible_remotes(server::fleet_scope(env, parameters.view)); });
-  auto found = co_await server::ask_all(
-      std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, async::Semaphore places) {
-        return server::get_remote_location_info(std::move(remote), static_cast<std::int64_t>(max_age), places);
-      });
+  const server::Patience patience;
+  auto found = co_await server::ask_all(std::move(remotes), [&](const zek_config::Remote& remote) {
+    return server::get_remote_location_info(remote, static_cast<std::int64_t>(parameters.max_age), patience);
+  });
   std::map<std::string, server::CachedLocationInfo> answer;
   for (auto& [remote, locations] : found)
     if (locations && *locations) answer.emplace(remote.id, std::move(**locations));
@@ -161,10 +160,10 @@ struct GetSubscriptionStatus {
 Async<std::vector<RemoteSubscriptions>> get_subscription_status(GetSubscriptionStatus parameters, RpcEnvironment env) {
   const auto scope = co_await async::blocking([=] { return server::fleet_scope(env, parameters.view); });
   auto remotes = co_await async::blocking([=] { return server::visible_remotes(scope); });
-  auto found = co_await server::ask_all(
-      std::move(remotes), [max_age = parameters.max_age](zek_config::Remote remote, async::Semaphore places) {
-        return server::get_subscription_states(std::move(remote), max_age, places);
-      });
+  const server::Patience patience;
+  auto found = co_await server::ask_all(std::move(remotes), [&](const zek_config::Remote& remote) {
+    return server::get_subscription_states(remote, parameters.max_age, patience);
+  });
   std::vector<RemoteSubscriptions> answer;
   for (auto& [remote, nodes] : found) {
     if (!nodes) {

@@ -11,7 +11,8 @@
 #include "server/metric_collection/host.hpp"
 #include "server/metric_collection/store.hpp"
 #include "server/remotes/ceph/sweep.hpp"
-#include "server/remotes/tasks/refresh.hpp"
+#include "server/remotes/tasks/fetch.hpp"
+#include "server/remotes/tasks/follow.hpp"
 #include "server/remotes/tasks/task_cache.hpp"
 #include "server/remotes/updates/summary.hpp"
 
@@ -31,6 +32,7 @@ constexpr Job kJobs[] = {
     {"node-mapping", 1min, kAtOnce, update_node_mapping, "failed to load remote config, not updating cache"},
     {"resource-cache", 910s, kAtOnce, refresh_resources, "could not update resource cache"},
     {"remote-tasks", 10s, kAligned, remote_tasks::follow_remote_tasks, "error when fetching remote tasks"},
+    {"remote-task-lists", 10min, kAtOnce, remote_tasks::fetch_remote_tasks, "error when fetching remote tasks"},
     {"remote-task-archives", 1h, kAtOnce, remote_tasks::keep_task_archives, "could not keep the remote task archives"},
     {"remote-updates", 6h, kAtOnce, remote_updates::refresh_all_remote_updates,
      "could not refresh remote update cache"},

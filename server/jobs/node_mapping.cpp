@@ -1,10 +1,12 @@
 #include "server/jobs/node_mapping.hpp"
 
 #include "async/semaphore.hpp"
+#include "client/client_error.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
 #include "server/remotes/connections.hpp"
 #include "server/remotes/node_mapping.hpp"
+#include "server/remotes/silence.hpp"
 #include "vxq-client/cluster.hpp"
 #include "zek-api-types/schemas.hpp"
 
@@ -12,8 +14,6 @@ namespace server {
 namespace {
 
 using zek_config::Remote, zek_config::RemoteType;
-
-constexpr std::chrono::seconds kPatience(10);  // with each host; the others of its remote wait for it
 
 Async<HostAnswer> ask_host(Remote remote, std::string host) {
   const vxq::VxqClient node(connect_to_endpoint(remote, host));
@@ -32,12 +32,17 @@ Async<HostAnswer> ask_host(Remote remote, std::string host) {
 
 using Answers = std::vector<std::expected<HostAnswer, std::exception_ptr>>;  // of all nodes in their order
 
+// Why the host can't be reached. One that refuses the question is there.
+std::optional<std::string> failure_of(const Answers::value_type& answer) {
+  if (answer || (find_error<client::ClientError>(answer.error()) && !is_silence(answer.error()))) return std::nullopt;
+  return message_of(answer.error());
+}
+
 // Mostly everything is as it was, and nothing is written.
 void remember(const Remote& remote, const Answers& answers) {
   std::vector<HostAnswer> given;
   for (std::size_t i = 0; i < answers.size(); ++i) {
-    const auto failure = answers[i] ? std::nullopt : std::optional(message_of(answers[i].error()));
-    set_reachable(remote.id, remote.nodes[i].hostname, failure);
+    set_reachable(remote.id, remote.nodes[i].hostname, failure_of(answers[i]));
     if (answers[i]) given.push_back(*answers[i]);
   }
   const auto known = remote_mapping_cache();
@@ -54,29 +59,34 @@ void remember(const Remote& remote, const Answers& answers) {
   });
 }
 
-// The clusters that are being asked, each with its configuration. Only the job's own loop uses this.
-std::set<std::string> asked;
+// Lists needn't find out for themselves.
+void tell_lists(const Remote& remote, const Answers& answers) {
+  const auto is_silent = [](const auto& answer) { return !answer && find_error<async::TimedOut>(answer.error()); };
+  if (std::ranges::all_of(answers, is_silent))
+    note_silence({remote.id});
+  else if (std::ranges::any_of(answers, &Answers::value_type::has_value))
+    note_outcome({remote.id}, Clock::now(), nullptr);
+}
 
-Async<void> ask_cluster(Remote remote, std::string configuration, async::Semaphore writing) {
+Async<void> ask_cluster(Remote remote, async::Semaphore writing) {
   const Answers answers =
       co_await async::on_all(remote.nodes, [&](const auto& node) { return ask_host(remote, node.hostname); });
+  tell_lists(remote, answers);
   try {
     const auto turn = co_await writing.acquire();
     co_await async::blocking([=] {
       const auto configured = zek_config::cached_remotes_config();
       const Remote* latest = configured->find(remote.id);
-      if (latest && schema::write_json(*latest) == configuration) remember(remote, answers);
+      if (latest && schema::write_json(*latest) == schema::write_json(remote)) remember(remote, answers);
     });
   } catch (const std::exception&) {
     logging::error("error updating node name cache - {}", message_of(std::current_exception()));
   }
-  asked.erase(configuration);
 }
 
 }  // namespace
 
-// A silent cluster is asked no further until it has answered, and nobody else waits for it. Everything stays on this
-// loop, where the connections of the last pass are.
+// Nobody waits for a silent cluster. Everything stays on this loop, where the connections of the last pass are.
 Async<void> update_node_mapping() {
   const std::vector<Remote> clusters = co_await async::blocking([] {
     const auto configured = zek_config::cached_remotes_config();
@@ -92,11 +102,7 @@ Async<void> update_node_mapping() {
   });
   const async::Loop loop = co_await boost::asio::this_coro::executor;
   const async::Semaphore writing(1);
-  for (const Remote& remote : clusters) {
-    const std::string configuration = schema::write_json(remote);
-    if (!asked.insert(configuration).second) continue;
-    async::spawn(loop, ask_cluster(remote, configuration, writing));
-  }
+  for (const Remote& remote : clusters) async::spawn(loop, ask_cluster(remote, writing));
 }
 
 }  // namespace server

@@ -5,7 +5,6 @@
 
 #include "server/metric_collection/collection.hpp"
 #include "server/metric_collection/store.hpp"
-#include "server/remotes/parallel_fetcher.hpp"
 #include "server/remotes/resources/gather.hpp"
 #include "sys/time.hpp"
 
@@ -141,16 +140,15 @@ Async<zek::TopEntities> get_top_entities(Scope scope, RrdTimeframe timeframe) {
     for (const auto& status : read_metric_collection_status()) batches[status.remote] = status.last_collection;
     return visible_remotes(scope);
   });
-  auto found = co_await run_on_all_remotes(std::move(remotes), [&](Remote remote, std::string) {
+  auto found = co_await async::on_all(remotes, [&](const Remote& remote) {
     const auto batch = batches[remote.id];
-    return async::blocking(
-        [scope, timeframe, batch, remote = std::move(remote)] { return rank(scope, remote, timeframe, batch); });
+    return async::blocking([scope, timeframe, batch, remote] { return rank(scope, remote, timeframe, batch); });
   });
   co_return co_await async::blocking([timeframe, found = std::move(found)]() mutable {
     Rankings all;
-    for (auto& [_, remote] : found)
+    for (auto& remote : found)
       for (const auto ranking : {&Rankings::guest_cpu, &Rankings::node_cpu, &Rankings::node_memory})
-        for (Entry& entry : remote.outcome.result.value().*ranking) insert(all.*ranking, std::move(entry));
+        for (Entry& entry : remote.value().*ranking) insert(all.*ranking, std::move(entry));
     return zek::TopEntities{with_series(std::move(all.guest_cpu), Measure::cpu, timeframe),
                             with_series(std::move(all.node_cpu), Measure::cpu, timeframe),
                             with_series(std::move(all.node_memory), Measure::memory, timeframe)};

@@ -2,6 +2,7 @@
 
 #include "config/cached_file.hpp"
 #include "server/remotes/node_mapping.hpp"
+#include "server/remotes/silence.hpp"
 #include "server/remotes/told_secrets.hpp"
 #include "vxq-client/nodes.hpp"
 
@@ -10,7 +11,6 @@ namespace {
 
 using client::ApiClient;
 using zek_config::NodeUrl, zek_config::Remote;
-using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
 
 constexpr auto kUnused = 2min;  // longer than the node mapping waits between two questions
@@ -25,7 +25,7 @@ http::Headers authentication_of(const Remote& remote) {
   return client::token_authentication(kind_of(remote), remote.authid.to_string(), zek_config::remote_token(remote));
 }
 
-// What the mapping cache says about the hosts of one remote.
+// What is known about one remote: the mapping cache tells of its hosts.
 class MappedHosts : public client::Reachability {
  public:
   explicit MappedHosts(std::string remote) : remote_(std::move(remote)) {}
@@ -41,6 +41,10 @@ class MappedHosts : public client::Reachability {
 
   void set_reachable(const std::string& host, const std::optional<std::string>& failure) override {
     server::set_reachable(remote_, host, failure);
+  }
+
+  void note_outcome(const std::string& path, Clock::time_point start, const std::exception_ptr& error) override {
+    server::note_outcome(parts_of(remote_, path), start, error);
   }
 
  private:
@@ -161,13 +165,19 @@ vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optio
   return vxq::VxqClient(connect_to_endpoint(remote, endpoint));
 }
 
-Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster) {
+Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster, Nodes which) {
   auto nodes = co_await cluster(vxq::list_nodes);
   if (nodes.size() > kMostNodes) throw Error("the cluster claims to have {} nodes", nodes.size());
   std::vector<std::string> names;
   for (auto& node : nodes)
-    if (node.node.size() <= kLongestNodeName) names.push_back(std::move(node.node));
+    if (node.node.size() <= kLongestNodeName && (which == Nodes::all || node.status != "offline"))
+      names.push_back(std::move(node.node));
   co_return names;
+}
+
+Async<std::vector<std::string>> list_nodes(zek_config::RemoteType type, std::shared_ptr<client::ApiRequester> remote) {
+  if (type == zek_config::RemoteType::dqz) co_return std::vector<std::string>{"localhost"};
+  co_return co_await list_cluster_nodes(vxq::VxqClient(std::move(remote)));
 }
 
 std::shared_ptr<client::StreamRequester> connect_to_backup_server(std::string_view id) {

@@ -33,7 +33,10 @@ vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optio
 inline constexpr std::size_t kMostNodes = 1000, kLongestNodeName = 63;
 
 // The names of its nodes, as the cluster lists them. Callers ask all of them at once, so a longer list is refused.
-Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster);
+enum class Nodes : std::uint8_t { all, online };
+Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster, Nodes which = Nodes::all);
+// The same of any remote. A backup server is the single node "localhost".
+Async<std::vector<std::string>> list_nodes(zek_config::RemoteType type, std::shared_ptr<client::ApiRequester> remote);
 
 // Throws unless this is a backup server.
 std::shared_ptr<client::StreamRequester> connect_to_backup_server(std::string_view id);

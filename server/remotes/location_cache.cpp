@@ -2,7 +2,6 @@
 
 #include "dqz-client/node.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "server/remotes/short_text.hpp"
 #include "vxq-client/cluster.hpp"
@@ -16,8 +15,6 @@ using Locations = std::optional<CachedLocationInfo>;
 
 constexpr const char* kKey = "location-state";
 
-Questions questions;
-
 // Nothing for a text that is none.
 std::optional<Location> parse_location(const std::optional<std::string>& text) {
   if (!text) return std::nullopt;
@@ -30,12 +27,11 @@ std::optional<Location> parse_location(const std::optional<std::string>& text) {
   }
 }
 
-Async<Locations> fetch(Remote remote, Locations known, async::Semaphore places) {
+Async<Locations> fetch(Remote remote, Locations known, Patience patience) {
+  const auto connection = patience.connect(remote);
   if (remote.type == zek_config::RemoteType::vxq)
-    co_return co_await fetch_node_locations(vxq::VxqClient(connect_to_remote(remote)), remote.id, std::move(known),
-                                            std::move(places));
-  const dqz::DqzClient server(connect_to_remote(remote));
-  const auto config = co_await questions.ask(remote.id, server(dqz::get_dqz_node_config), std::move(places));
+    co_return co_await fetch_node_locations(vxq::VxqClient(connection), std::move(known));
+  const auto config = co_await dqz::DqzClient(connection)(dqz::get_dqz_node_config);
   if (!config.location) co_return std::nullopt;
   co_return CachedLocationInfo{{{"localhost", *config.location}}};
 }
@@ -47,12 +43,12 @@ std::optional<Location> recall(const Locations& known, const std::string& node) 
 }
 
 // What is returned here is remembered, so a remote that can't be asked is left alone for a while.
-Async<Locations> fetch_or_recall(Remote remote, async::Semaphore places) {
+Async<Locations> fetch_or_recall(Remote remote, Patience patience) {
   auto known =
       co_await async::blocking([id = remote.id] { return remote_cache(id).get_if_readable<Locations>(kKey, kKey); });
   std::exception_ptr failure;
   try {
-    co_return co_await fetch(remote, known ? known->value : std::nullopt, std::move(places));
+    co_return co_await fetch(remote, known ? known->value : std::nullopt, patience);
   } catch (...) {
     failure = std::current_exception();
   }
@@ -63,13 +59,12 @@ Async<Locations> fetch_or_recall(Remote remote, async::Semaphore places) {
 
 }  // namespace
 
-Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Locations known,
-                                      async::Semaphore places) {
-  const auto common = parse_location((co_await questions.ask(id, cluster(vxq::get_cluster_options), places)).location);
-  const auto nodes = co_await questions.ask(id, list_cluster_nodes(cluster), places);
+Async<Locations> fetch_node_locations(vxq::VxqClient cluster, Locations known) {
+  const auto common = parse_location((co_await cluster(vxq::get_cluster_options)).location);
+  const auto nodes = co_await list_cluster_nodes(cluster);
   const auto own = co_await async::on_all(nodes, [&](const std::string& node) -> Async<std::optional<Location>> {
-    auto call = cluster(vxq::get_node_config, node, vxq::NodeConfigProperty("location"));
-    co_return parse_location((co_await questions.ask(id + "/" + node, std::move(call), places)).location);
+    const vxq::NodeConfigProperty property("location");
+    co_return parse_location((co_await cluster(vxq::get_node_config, node, property)).location);
   });
 
   CachedLocationInfo info;
@@ -83,9 +78,9 @@ Async<Locations> fetch_node_locations(vxq::VxqClient cluster, std::string id, Lo
   co_return info;
 }
 
-Async<Locations> get_remote_location_info(Remote remote, std::int64_t max_age, async::Semaphore places) {
+Async<Locations> get_remote_location_info(Remote remote, std::int64_t max_age, Patience patience) {
   return cached_or_fetched<Locations>(remote_cache(remote), kKey, kKey, max_age,
-                                      fetch_or_recall(remote, std::move(places)));
+                                      fetch_or_recall(remote, std::move(patience)));
 }
 
 }  // namespace server

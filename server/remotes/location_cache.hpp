@@ -1,9 +1,8 @@
 // Where on earth the nodes of the remotes stand, as is configured there.
 #pragma once
-#include "async/semaphore.hpp"
 #include "dqz-api-types/node.hpp"
+#include "server/remotes/patience.hpp"
 #include "vxq-client/client.hpp"
-#include "zek-config/remotes.hpp"
 
 namespace server {
 
@@ -19,15 +18,13 @@ struct CachedLocationInfo {
 };
 
 // Nothing where no node has a location. What was learned less than `max_age` seconds ago is good enough; of a remote
-// that doesn't answer, whatever was learned last. Throws where that is nothing at all. Whoever asks for several remotes
-// gives all the same places.
+// that doesn't answer, whatever was learned last. Throws where that is nothing at all.
 Async<std::optional<CachedLocationInfo>> get_remote_location_info(zek_config::Remote remote, std::int64_t max_age,
-                                                                  async::Semaphore places);
+                                                                  Patience patience);
 
-// As the cluster with this id tells them now. A node without a location of its own is where its cluster is; one that
-// doesn't answer is where it was known to be.
-Async<std::optional<CachedLocationInfo>> fetch_node_locations(vxq::VxqClient cluster, std::string id,
-                                                              std::optional<CachedLocationInfo> known,
-                                                              async::Semaphore places);
+// As the cluster tells them now. A node without a location of its own is where its cluster is; one that doesn't answer
+// is where it was known to be.
+Async<std::optional<CachedLocationInfo>> fetch_node_locations(vxq::VxqClient cluster,
+                                                              std::optional<CachedLocationInfo> known);
 
 }  // namespace server

@@ -25,7 +25,7 @@ class Answers : public client::ApiRequester {
 std::string locations(std::map<std::string, std::string> data) {
   data["/api2/extjs/nodes"] = R"([{"node":"a","status":"online"},{"node":"b","status":"offline"}])";
   const vxq::VxqClient cluster(std::make_shared<Answers>(std::move(data)));
-  auto found = async::run(server::fetch_node_locations(cluster, "east", {}, async::Semaphore(20)));
+  auto found = async::run(server::fetch_node_locations(cluster, {}));
   return found ? schema::write_json(found->node_locations) : "none";
 }
 

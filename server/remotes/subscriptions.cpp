@@ -2,7 +2,6 @@
 
 #include "dqz-client/packages.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "server/remotes/short_text.hpp"
 #include "vxq-client/nodes.hpp"
@@ -17,15 +16,11 @@ using zek_config::Remote;
 
 constexpr const char* kKey = "subscription-state";
 
-Questions questions;
-
-Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string remote, std::string node,
-                                             async::Semaphore places) {
-  const std::string name = remote + "/" + node;
-  auto answer = co_await questions.ask(name, cluster(vxq::get_node_subscription, node), places);
+Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string node) {
+  auto answer = co_await cluster(vxq::get_node_subscription, node);
   if (!answer.sockets) {
     try {
-      answer.sockets = (co_await questions.ask(name, cluster(vxq::get_node_status, node), places)).cpuinfo.sockets;
+      answer.sockets = (co_await cluster(vxq::get_node_status, node)).cpuinfo.sockets;
     } catch (const Error&) {  // then nobody knows
     }
   }
@@ -38,9 +33,8 @@ Async<NodeSubscriptionInfo> ask_cluster_node(vxq::VxqClient cluster, std::string
       .next_due_date = answer.nextduedate.transform(short_text)};
 }
 
-Async<NodeSubscriptionInfo> ask_backup_server(Remote remote, async::Semaphore places) {
-  const dqz::DqzClient server(connect_to_remote(remote));
-  auto answer = co_await questions.ask(remote.id, server(dqz::get_dqz_node_subscription), std::move(places));
+Async<NodeSubscriptionInfo> ask_backup_server(dqz::DqzClient server) {
+  auto answer = co_await server(dqz::get_dqz_node_subscription);
   co_return NodeSubscriptionInfo{.status = answer.status,
                                  .key = answer.key.transform(short_text),
                                  .level = zek::subscription_level_from_key(answer.key.value_or("")),
@@ -49,27 +43,25 @@ Async<NodeSubscriptionInfo> ask_backup_server(Remote remote, async::Semaphore pl
 }
 
 // Asks the nodes that `known` has no record of; all of them where it is empty.
-Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known, async::Semaphore places) {
+Async<NodeSubscriptions> fetch(Remote remote, NodeSubscriptions known, Patience patience) {
+  const auto connection = patience.connect(remote);
   const bool is_cluster = remote.type == zek::RemoteType::vxq;
-  const vxq::VxqClient cluster(connect_to_remote(remote));
   if (known.empty() && !is_cluster) known["localhost"];
   if (known.empty())
-    for (const auto& node : co_await questions.ask(remote.id, list_cluster_nodes(cluster), places)) known[node];
+    for (const auto& node : co_await list_cluster_nodes(vxq::VxqClient(connection))) known[node];
 
   co_await async::on_all(known, [&](auto& entry) -> Async<void> {
     auto& [node, info] = entry;
     if (info) co_return;
-    info =
-        co_await (is_cluster ? ask_cluster_node(cluster, remote.id, node, places) : ask_backup_server(remote, places));
+    info = co_await (is_cluster ? ask_cluster_node(vxq::VxqClient(connection), node)
+                                : ask_backup_server(dqz::DqzClient(connection)));
   });
   co_return known;
 }
 
 Async<NodeSubscriptions> fetch_and_store(Remote remote, NamespacedCache cache,
-                                         std::optional<CacheEntry<CachedSubscriptionState>> known,
-                                         async::Semaphore places) {
-  const auto nodes =
-      co_await fetch(std::move(remote), known ? known->value.node_info : NodeSubscriptions(), std::move(places));
+                                         std::optional<CacheEntry<CachedSubscriptionState>> known, Patience patience) {
+  const auto nodes = co_await fetch(std::move(remote), known ? known->value.node_info : NodeSubscriptions(), patience);
   // The answers are as old as the oldest of them.
   const std::int64_t timestamp = known ? known->timestamp : sys::epoch_i64();
   co_return co_await async::blocking(
@@ -78,13 +70,13 @@ Async<NodeSubscriptions> fetch_and_store(Remote remote, NamespacedCache cache,
 
 }  // namespace
 
-Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max_age, async::Semaphore places) {
+Async<NodeSubscriptions> get_subscription_states(Remote remote, std::int64_t max_age, Patience patience) {
   const NamespacedCache cache = remote_cache(remote);
   const auto known =
       co_await async::blocking([=] { return cache.get_if_readable<CachedSubscriptionState>(kKey, kKey, max_age); });
   const auto has_answered = [](const auto& node) { return node.second.has_value(); };
   if (known && std::ranges::all_of(known->value.node_info, has_answered)) co_return known->value.node_info;
-  co_return co_await async::to_its_end(fetch_and_store(std::move(remote), cache, known, std::move(places)));
+  co_return co_await async::to_its_end(fetch_and_store(std::move(remote), cache, known, patience));
 }
 
 }  // namespace server

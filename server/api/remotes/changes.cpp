@@ -8,7 +8,7 @@
 #include "server/remotes/connections.hpp"
 #include "server/remotes/node_mapping.hpp"
 #include "server/remotes/remote_cache.hpp"
-#include "server/remotes/tasks/refresh.hpp"
+#include "server/remotes/tasks/follow.hpp"
 #include "server/remotes/updates/summary.hpp"
 #include "sys/host.hpp"
 #include "sys/time.hpp"

@@ -6,7 +6,7 @@
 #include "server/api/remotes/remotes.hpp"
 #include "server/api/task_list.hpp"
 #include "server/remotes/resources/scope.hpp"
-#include "server/remotes/tasks/refresh.hpp"
+#include "server/remotes/tasks/fetch.hpp"
 #include "server/remotes/tasks/task_cache.hpp"
 
 using namespace router;

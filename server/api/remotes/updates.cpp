@@ -38,12 +38,14 @@ zek_config::Remote find_remote(const InNode& at) {
   return *found;
 }
 
-std::unique_ptr<const NodePackages> packages_at(const InNode& at) { return packages_of(find_remote(at), at.node); }
+std::unique_ptr<const NodePackages> packages_at(const InNode& at) {
+  const zek_config::Remote remote = find_remote(at);
+  return packages_of(remote.type, server::connect_to_remote(remote), at.node);
+}
 
 Async<std::vector<apt::APTUpdateInfo>> list_updates(InNode at, RpcEnvironment) {
-  const zek_config::Remote remote = find_remote(at);
-  auto state = co_await list_node_updates_and_status(remote, at.node);
-  async::spawn(update_cached_node_summary(remote, at.node, std::move(state.summary)));
+  auto state = co_await list_node_updates_and_status(packages_at(at));
+  async::spawn(update_cached_node_summary(find_remote(at), at.node, std::move(state.summary)));
   co_return std::move(state.updates);
 }
 

@@ -1,10 +1,9 @@
 // Lists of the networks of all clusters. Each object is shown as its cluster does, beside the name of that remote.
 #pragma once
 #include "logging/log.hpp"
-#include "server/remotes/connections.hpp"
-#include "server/remotes/questions.hpp"
+#include "server/remotes/patience.hpp"
 #include "server/remotes/resources/scope.hpp"
-#include "server/remotes/shared_names.hpp"
+#include "vxq-client/client.hpp"
 
 namespace api {
 
@@ -35,25 +34,25 @@ template <class Object, class List>
 Async<std::vector<OfRemote<Object>>> list_on_clusters(std::string_view objects,
                                                       std::optional<std::vector<std::string>> remotes,
                                                       router::RpcEnvironment env, List list) {
-  static server::Questions questions;
-  static server::SharedNames missing;
+  static server::Failures failures;
   auto clusters = co_await async::blocking([remotes = std::move(remotes), env = std::move(env)] {
     const server::Scope scope(env, {});
     scope.require_any_resource();
     return server::visible_remotes(scope, {.type = zek::RemoteType::vxq, .ids = remotes});
   });
   std::ranges::sort(clusters, {}, &zek_config::Remote::id);
-  auto found = co_await server::ask_all(std::move(clusters), [&](zek_config::Remote remote, async::Semaphore places) {
-    return questions.ask(remote.id, list(vxq::VxqClient(server::connect_to_remote(remote))), places);
+  const server::Patience patience;
+  auto found = co_await server::ask_all(std::move(clusters), [&](const zek_config::Remote& remote) {
+    return list(vxq::VxqClient(patience.connect(remote)));
   });
   std::vector<OfRemote<Object>> all;
   for (auto& [remote, answer] : found) {
     if (answer) {
-      missing.erase(remote.id);
+      failures.end(remote.id);
       for (Object& object : *answer) all.push_back({remote.id, std::move(object)});
     } else {
-      logging::log(missing.insert(remote.id) ? logging::Level::kError : logging::Level::kDebug,
-                   "could not fetch {} from remote {}: {}", objects, remote.id, chain(answer.error()));
+      logging::log(failures.begin(remote.id, answer.error()), "could not fetch {} from remote {}: {}", objects,
+                   remote.id, chain(answer.error()));
     }
   }
   co_return all;

@@ -2,7 +2,7 @@
 // nothing from the others.
 #include "server/api/remote_method.hpp"
 #include "server/api/vxq/vxq.hpp"
-#include "server/remotes/questions.hpp"
+#include "server/remotes/patience.hpp"
 #include "server/remotes/resources/scope.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/firewall.hpp"
@@ -75,36 +75,27 @@ struct RemoteFirewallSummary {
   }
 };
 
-using Clock = std::chrono::steady_clock;
-
-server::Questions questions;  // to clusters, their nodes and their guests
-
-// Asks about one place after the other. When two in a row are silent, the rest isn't asked. From `end` on, slow answers
-// count as silence: a cluster may have a thousand guests, and others wait for the list.
-class Interview {
- public:
-  explicit Interview(async::Semaphore places, Clock::time_point end = Clock::time_point::max())
-      : places_(std::move(places)), end_(end) {}
-
-  // Nothing where there is no answer.
-  template <class T>
-  Async<std::optional<T>> ask(std::string name, Async<T> question) {
-    try {
-      const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - Clock::now());
-      co_return co_await questions.ask(std::move(name), std::move(question), places_,
-                                       std::min(left, silent_ > 0 ? server::kTurn : server::kPatience));
-    } catch (const std::exception&) {
-      co_return std::nullopt;
-    }
+// Nothing where it can't be read.
+template <class T>
+Async<std::optional<T>> read(Async<T> answer, bool& is_silent) {
+  try {
+    co_return co_await std::move(answer);
+  } catch (const std::exception&) {
+    is_silent = is_silent || server::is_silence(std::current_exception());
+    co_return std::nullopt;
   }
+}
 
+// Of one place after the other. When two in a row are silent, the rest isn't asked: a node may have a thousand guests.
+class Summaries {
+ public:
   template <class Options>
-  Async<Status> summarize(std::string name, Async<Options> options, Async<std::vector<vxq::ListFirewallRules>> rules,
-                          bool is_on_by_default) {
+  Async<Status> next(Async<Options> options, Async<std::vector<vxq::ListFirewallRules>> rules, bool is_on_by_default) {
     if (silent_ == 2) co_return std::nullopt;
-    const auto found = co_await ask(name, std::move(options));
-    const auto list = co_await ask(name, std::move(rules));
-    silent_ = questions.is_silent(name) ? silent_ + 1 : 0;
+    bool is_silent = false;
+    const auto found = co_await read(std::move(options), is_silent);
+    const auto list = co_await read(std::move(rules), is_silent);
+    silent_ = is_silent ? silent_ + 1 : 0;
     if (!found || !list) co_return std::nullopt;
     const std::optional<std::int64_t> on = 1;
     co_return FirewallSummary{
@@ -114,8 +105,6 @@ class Interview {
   }
 
  private:
-  async::Semaphore places_;
-  Clock::time_point end_;
   int silent_ = 0;  // in a row
 };
 
@@ -124,12 +113,12 @@ Async<std::vector<ClusterResource>> list_guests(const VxqClient& cluster) {
 }
 
 // `guests` are those of the whole cluster.
-Async<NodeFirewallSummary> summarize_node(VxqClient cluster, std::string remote, std::string node,
-                                          const std::vector<ClusterResource>& guests, Interview interview) {
-  const std::string name = fmt::format("{}/{}", remote, node);
+Async<NodeFirewallSummary> summarize_node(VxqClient cluster, std::string node,
+                                          const std::vector<ClusterResource>& guests) {
+  Summaries summaries;
   NodeFirewallSummary summary{.node = node};
-  summary.status = co_await interview.summarize(name, cluster(vxq::get_node_firewall_options, node),
-                                                cluster(vxq::list_node_firewall_rules, node), true);
+  summary.status = co_await summaries.next(cluster(vxq::get_node_firewall_options, node),
+                                           cluster(vxq::list_node_firewall_rules, node), true);
   for (const ClusterResource& guest : guests) {
     const bool is_machine = guest.type == "qemu";
     if (guest.node != node || !guest.vmid || !(is_machine || guest.type == "lxc")) continue;
@@ -137,38 +126,32 @@ Async<NodeFirewallSummary> summarize_node(VxqClient cluster, std::string remote,
     const auto& rules = is_machine ? vxq::list_qemu_firewall_rules : vxq::list_lxc_firewall_rules;
     summary.guests.push_back({.vmid = *guest.vmid,
                               .name = guest.name.value_or(""),
-                              .status = co_await interview.summarize(fmt::format("{}/{}", name, *guest.vmid),
-                                                                     cluster(options, node, *guest.vmid),
-                                                                     cluster(rules, node, *guest.vmid), false),
+                              .status = co_await summaries.next(cluster(options, node, *guest.vmid),
+                                                                cluster(rules, node, *guest.vmid), false),
                               .kind = is_machine ? GuestKind::qemu : GuestKind::lxc});
   }
   co_return summary;
 }
 
-Async<RemoteFirewallSummary> summarize_remote(Remote remote, Interview interview) {
-  const VxqClient cluster(server::connect_to_remote(remote));
-  Status status;
-  const auto guests = co_await interview.ask(remote.id, list_guests(cluster));
+Async<RemoteFirewallSummary> summarize_remote(std::string id, VxqClient cluster) {
+  RemoteFirewallSummary summary{.remote = std::move(id)};
+  bool is_silent = false;
+  const auto guests = co_await read(list_guests(cluster), is_silent);
   if (guests)
-    status = co_await interview.summarize(remote.id, cluster(vxq::get_cluster_firewall_options),
-                                          cluster(vxq::list_cluster_firewall_rules), false);
-  const auto nodes = co_await interview.ask(remote.id, server::list_cluster_nodes(cluster));
-  if (!nodes) co_return RemoteFirewallSummary{.remote = remote.id};
+    summary.status = co_await Summaries().next(cluster(vxq::get_cluster_firewall_options),
+                                               cluster(vxq::list_cluster_firewall_rules), false);
+  const auto nodes = co_await read(server::list_cluster_nodes(cluster), is_silent);
+  if (!nodes) co_return RemoteFirewallSummary{.remote = summary.remote};
 
   const std::vector<ClusterResource> known = guests.value_or(std::vector<ClusterResource>());
-  const async::Semaphore own(server::kCallsAtOncePerRemote);
-  auto summarize = [&](std::string node) -> Async<NodeFirewallSummary> {
-    const auto place = co_await own.acquire();
-    co_return co_await summarize_node(cluster, remote.id, std::move(node), known, interview);
-  };
-  RemoteFirewallSummary summary{.remote = remote.id, .status = status};
+  auto summarize = [&](const std::string& node) { return summarize_node(cluster, node, known); };
   for (auto& node : co_await async::on_all(*nodes, summarize)) summary.nodes.push_back(std::move(node.value()));
   co_return summary;
 }
 
-Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters, Clock::time_point end) {
-  const auto summarize = [end](Remote remote, async::Semaphore places) {
-    return summarize_remote(std::move(remote), Interview(std::move(places), end));
+Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters, server::Patience patience) {
+  const auto summarize = [&](const Remote& remote) {
+    return summarize_remote(remote.id, VxqClient(patience.connect(remote)));
   };
   std::vector<RemoteFirewallSummary> all;
   for (auto& [cluster, summary] : co_await server::ask_all(std::move(clusters), summarize))
@@ -179,12 +162,12 @@ Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clus
 Async<std::vector<RemoteFirewallSummary>> get_all(NoParameters, RpcEnvironment env) {
   auto clusters = co_await async::blocking(
       [env] { return server::visible_remotes(server::Scope(env, {}), {.type = zek::RemoteType::vxq}); });
-  co_return co_await summarize_all(std::move(clusters), Clock::now() + server::kPatience);
+  co_return co_await summarize_all(std::move(clusters), server::Patience());
 }
 
 Async<RemoteFirewallSummary> get_of_remote(InRemote at, RpcEnvironment) {
   const Remote remote = server::configured_remote(at.remote, zek::RemoteType::vxq);
-  co_return (co_await summarize_all({remote}, Clock::time_point::max())).front();
+  co_return (co_await summarize_all({remote}, server::Patience::with_one())).front();
 }
 
 }  // namespace
@@ -200,10 +183,11 @@ constinit const Router firewall_status{.get = &kAll};
 constinit const Router cluster_firewall_status{.get = &kOfRemote};
 constinit const Router node_firewall_status =
     remote_get<"Get firewall status of a specific node.", kMayAuditRemote,
-               [](const VxqClient& cluster, InNode at) -> Async<NodeFirewallSummary> {
+               [](const VxqClient&, InNode at) -> Async<NodeFirewallSummary> {
+                 const Remote remote = server::configured_remote(at.remote, zek::RemoteType::vxq);
+                 const VxqClient cluster(server::Patience::with_one().connect(remote));
                  const auto guests = co_await list_guests(cluster);
-                 co_return co_await summarize_node(cluster, at.remote, at.node, guests,
-                                                   Interview(async::Semaphore(server::kCallsAtOnce)));
+                 co_return co_await summarize_node(cluster, at.node, guests);
                }>;
 
 }  // namespace api

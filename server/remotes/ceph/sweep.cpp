@@ -6,7 +6,7 @@
 #include "schema/verify.hpp"
 #include "server/remotes/ceph/status.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/patience.hpp"
 #include "sys/time.hpp"
 #include "vxq-client/ceph.hpp"
 
@@ -27,10 +27,10 @@ bool is_refusal(const std::exception_ptr& error) {
 }
 
 // What a remote says becomes ids of sections and names of files, so it must look like what it should be.
-Async<CephProbe> probe(Remote remote) {
+Async<CephProbe> probe(Remote remote, Patience patience) {
   CephProbe probe{.remote = remote.id};
   try {
-    const vxq::VxqClient cluster(connect_to_remote(remote));
+    const vxq::VxqClient cluster(patience.connect(remote));
     probe.status = co_await cluster(vxq::get_ceph_cluster_status);
   } catch (const std::exception&) {
     if (is_refusal(std::current_exception())) probe.outcome = CephProbe::no_ceph;
@@ -54,9 +54,10 @@ Async<CephProbe> probe(Remote remote) {
 
 // In the order of the remotes.
 Async<std::vector<CephProbe>> probe_remotes(std::vector<Remote> remotes) {
-  auto answers = co_await run_on_all_remotes(remotes, [](Remote remote, std::string) { return probe(remote); });
+  const auto patience = Patience::of_job();
   std::vector<CephProbe> probes;
-  for (const Remote& remote : remotes) probes.push_back(std::move(answers.at(remote.id).outcome.result.value()));
+  for (auto& probe : co_await async::on_all(remotes, [&](const Remote& remote) { return probe(remote, patience); }))
+    probes.push_back(std::move(probe.value()));
   co_return probes;
 }
 
@@ -186,7 +187,7 @@ Async<void> detect_ceph_of_new_remote(std::string id) {
     const Remote* remote = configured->find(id);
     if (!remote) co_return;
     std::vector<CephProbe> probes;
-    probes.push_back(co_await probe(*remote));
+    probes.push_back(co_await probe(*remote, Patience::of_job()));
     co_await async::blocking([remotes = std::vector{*remote}, probes = std::move(probes)]() mutable {
       learn(remotes, std::move(probes), false);
     });

@@ -3,7 +3,6 @@
 #include "dqz-client/datastores.hpp"
 #include "dqz-client/node.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/questions.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "server/remotes/resources/convert.hpp"
 #include "server/remotes/resources/scope.hpp"
@@ -27,7 +26,6 @@ using zek::Resource;
 using zek_config::Remote;
 
 constexpr const char* kCacheKey = "resources";
-using Clock = std::chrono::steady_clock;
 
 Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluster) {
   auto entries = co_await cluster(vxq::list_cluster_resources, {});
@@ -67,36 +65,44 @@ Async<CachedResources> fetch_for_cache(Remote remote) {
 
 // A fetch that several lists may wait for. It runs to its end even when all of them have gone.
 struct Fetch {
-  std::shared_ptr<QuestionFor<std::vector<Resource>>> question;
+  std::shared_ptr<async::Run<std::vector<Resource>>> run;
   std::size_t waiting = 0;
   std::mutex mutex = {};  // guards the end
 
   // The last of those who wait gets the list itself.
   std::vector<Resource> take() {
     std::lock_guard lock(mutex);
-    auto& resources = question->answer;
-    if (!resources) std::rethrow_exception(resources.error());
-    return --waiting == 0 ? std::move(*resources) : *resources;
+    auto& resources = run->value();
+    return --waiting == 0 ? std::move(resources) : resources;
   }
 };
 
+// The answer to it ends the fetch.
+Parts last_call(const Remote& remote) {
+  const bool is_cluster = remote.type == zek::RemoteType::vxq;
+  return parts_of(remote.id, is_cluster ? "cluster/resources" : "status/datastore-usage");
+}
+
 class Fetches {
  public:
-  Async<std::vector<Resource>> join(Remote remote, Clock::time_point end, async::Semaphore::Permit place) {
-    const auto fetch = find_or_begin(remote, end);
-    co_await questions_.wait(*fetch->question, std::move(place));
+  Async<std::vector<Resource>> join(Remote remote, Patience patience, Patience::Place place) {
+    std::shared_ptr<Fetch> fetch;
+    co_await patience.wait(last_call(remote), std::move(place), connect_to_remote(remote), [&] {
+      fetch = find_or_begin(remote);
+      return fetch->run->ended;
+    });
     co_return fetch->take();
   }
 
  private:
   // The one that goes on for a remote with just this configuration, or a new one.
-  std::shared_ptr<Fetch> find_or_begin(const Remote& remote, Clock::time_point end) {
+  std::shared_ptr<Fetch> find_or_begin(const Remote& remote) {
     std::string key = schema::write_json(remote);
     std::lock_guard lock(mutex_);
     auto known = under_way_.find(key);
     if (known == under_way_.end()) {
-      auto question = questions_.begin(key, run(key, remote), async::next_loop(), end);
-      known = under_way_.emplace(std::move(key), new Fetch{std::move(question)}).first;
+      auto work = async::start(async::next_loop(), run(key, remote));
+      known = under_way_.emplace(std::move(key), new Fetch{std::move(work)}).first;
     }
     ++known->second->waiting;
     return known->second;
@@ -114,7 +120,6 @@ class Fetches {
     co_return (co_await cached_or_fetched(remote_cache(remote), kCacheKey, "", 0, fetch_for_cache(remote))).resources;
   }
 
-  Questions questions_;
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<Fetch>> under_way_;
 };
@@ -148,7 +153,7 @@ std::vector<Resource> last_known_resources(const std::string& remote) {
 }
 
 ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcEnvironment>& caller)
-    : query_(std::move(query)), end_(Clock::now() + kPatience), search_(parse_search(query_.search)) {
+    : query_(std::move(query)), search_(parse_search(query_.search)) {
   if (caller) {
     scope_ = Scope(*caller, query_.view);
     scope_.require_any_resource();
@@ -184,11 +189,11 @@ std::optional<RemoteResourcesEntry> ResourcePlan::known(const Remote& remote) co
   return entry;
 }
 
-Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, async::Semaphore::Permit place) const {
+Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, Patience patience, Patience::Place place) const {
   RemoteResourcesEntry entry{remote, {}, {}};
   try {
     static Fetches fetches;
-    entry.resources = co_await fetches.join(remote, end_, std::move(place));
+    entry.resources = co_await fetches.join(remote, std::move(patience), std::move(place));
     co_return entry;
   } catch (const std::exception&) {
     entry.error = failure();

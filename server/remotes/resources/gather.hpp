@@ -1,6 +1,6 @@
 // The resources of the whole fleet, as one caller may see them and asks for them.
 #pragma once
-#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/patience.hpp"
 #include "server/remotes/resources/scope.hpp"
 #include "server/remotes/resources/search.hpp"
 
@@ -32,15 +32,13 @@ class ResourcePlan {
   const std::vector<zek_config::Remote>& remotes() const { return remotes_; }
 
   std::optional<RemoteResourcesEntry> known(const zek_config::Remote& remote) const;  // reads a file
-  // The place among those that are asked is given up for a remote that is silent.
-  Async<RemoteResourcesEntry> fetch(zek_config::Remote remote, async::Semaphore::Permit place) const;
+  Async<RemoteResourcesEntry> fetch(zek_config::Remote remote, Patience patience, Patience::Place place) const;
 
   // Leaves what the caller may see and looks for; false where the answer doesn't tell of the remote at all.
   bool narrow(RemoteResourcesEntry& entry) const;
 
  private:
   ResourceQuery query_;
-  std::chrono::steady_clock::time_point end_;  // of waiting for remotes
   Scope scope_;
   Search search_;
   bool only_remotes_;
@@ -55,8 +53,8 @@ namespace detail {
 
 template <class Finish>
 Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_for(
-    std::shared_ptr<const ResourcePlan> plan, zek_config::Remote remote, Finish finish, async::Semaphore places) {
-  auto place = co_await places.acquire();
+    std::shared_ptr<const ResourcePlan> plan, zek_config::Remote remote, Finish finish, Patience patience) {
+  auto place = co_await patience.place();
   auto show = [plan, finish](RemoteResourcesEntry entry) {
     return plan->narrow(entry) ? std::optional(finish(std::move(entry))) : std::nullopt;
   };
@@ -66,7 +64,7 @@ Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_
     return known ? std::make_optional(show(std::move(*known))) : std::nullopt;  // a known remote may show nothing
   });
   if (shown) co_return std::move(*shown);
-  auto entry = co_await plan->fetch(std::move(remote), std::move(place));
+  auto entry = co_await plan->fetch(std::move(remote), std::move(patience), std::move(place));
   co_return co_await async::computing([=, entry = std::move(entry)]() mutable { return show(std::move(entry)); });
 }
 
@@ -84,10 +82,10 @@ Async<void> show_resources(std::shared_ptr<const ResourcePlan> plan, Finish fini
   std::map<std::string, Answer> answers;
   for (const auto& remote : plan->remotes()) answers[remote.id];
 
-  const async::Semaphore places(kCallsAtOnce);
+  const Patience patience;
   auto ask = [&](const zek_config::Remote& remote, Answer& answer) -> Async<void> {
     try {
-      answer.result = co_await detail::answer_for(plan, remote, finish, places);
+      answer.result = co_await detail::answer_for(plan, remote, finish, patience);
     } catch (...) {
       answer.error = std::current_exception();
     }

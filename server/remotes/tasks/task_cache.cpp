@@ -206,6 +206,9 @@ void FetchedTasks::add(const std::string& remote, const std::string& node, std::
 void add_tasks_to_cache(const WritableTaskCache& cache, FetchedTasks fetched, std::set<zek::RemoteUpid> settled) {
   Tasks& ended = fetched.ended_;
   sort_tasks(ended);
+  const auto repeated =
+      std::ranges::unique(ended, [](const auto& one, const auto& next) { return !is_newer(one, next); });
+  ended.erase(repeated.begin(), repeated.end());
   for (const TaskCacheItem& task : ended) settled.insert(task.upid);
   // Every fetch starts with tasks that the last one had already.
   logging::Complaints complaints(logging::Level::kError);

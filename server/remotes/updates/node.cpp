@@ -2,7 +2,6 @@
 
 #include "dqz-client/packages.hpp"
 #include "logging/complaints.hpp"
-#include "server/remotes/connections.hpp"
 #include "server/remotes/short_text.hpp"
 #include "sys/time.hpp"
 #include "vxq-client/packages.hpp"
@@ -12,7 +11,6 @@ namespace {
 
 using apt::APTRepositoriesResult, apt::APTUpdateInfo;
 using zek::PackageVersion;
-using zek_config::Remote;
 
 APTUpdateInfo convert_remote_update_info(vxq::AptUpdateInfo update) {
   return {.Package = std::move(update.Package),
@@ -93,14 +91,14 @@ class BackupServer final : public NodePackages {
 
 }  // namespace
 
-std::unique_ptr<const NodePackages> packages_of(const Remote& remote, std::string node) {
-  if (remote.type == zek::RemoteType::vxq)
-    return std::make_unique<ClusterNode>(vxq::VxqClient(connect_to_remote(remote)), std::move(node));
-  return std::make_unique<BackupServer>(dqz::DqzClient(connect_to_remote(remote)));
+std::unique_ptr<const NodePackages> packages_of(zek::RemoteType type, std::shared_ptr<client::ApiRequester> remote,
+                                                std::string node) {
+  if (type == zek::RemoteType::vxq)
+    return std::make_unique<ClusterNode>(vxq::VxqClient(std::move(remote)), std::move(node));
+  return std::make_unique<BackupServer>(dqz::DqzClient(std::move(remote)));
 }
 
-Async<NodeUpdateState> list_node_updates_and_status(Remote remote, std::string node) {
-  const auto packages = packages_of(remote, std::move(node));
+Async<NodeUpdateState> list_node_updates_and_status(std::unique_ptr<const NodePackages> packages) {
   NodeUpdateState state{.updates = co_await packages->list_updates()};
   state.summary.versions = co_await packages->get_main_package_versions();
   const APTRepositoriesResult repositories = co_await packages->get_repositories();

@@ -1,9 +1,8 @@
 // The packages of one node of a remote. Clusters and backup servers are asked in different ways, and answer alike.
 #pragma once
 #include "apt/records.hpp"
-#include "async/async.hpp"
+#include "client/requester.hpp"
 #include "zek-api-types/updates.hpp"
-#include "zek-config/remotes.hpp"
 
 namespace server::remote_updates {
 
@@ -19,13 +18,14 @@ class NodePackages {
   virtual Async<std::string> update_database() const = 0;  // the identifier of the remote's task
 };
 
-std::unique_ptr<const NodePackages> packages_of(const zek_config::Remote& remote, std::string node);
+std::unique_ptr<const NodePackages> packages_of(zek::RemoteType type, std::shared_ptr<client::ApiRequester> remote,
+                                                std::string node);
 
 struct NodeUpdateState {
   std::vector<apt::APTUpdateInfo> updates;
   zek::NodeUpdateSummary summary;
 };
-Async<NodeUpdateState> list_node_updates_and_status(zek_config::Remote remote, std::string node);
+Async<NodeUpdateState> list_node_updates_and_status(std::unique_ptr<const NodePackages> packages);
 
 zek::ProductRepositoryStatus classify_repository_status(const apt::APTRepositoriesResult& repositories,
                                                         bool subscription_active);

@@ -1,6 +1,7 @@
 #include "server/remotes/updates/summary.hpp"
 
-#include "server/remotes/parallel_fetcher.hpp"
+#include "server/remotes/connections.hpp"
+#include "server/remotes/patience.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "server/remotes/updates/node.hpp"
 #include "text/system_error.hpp"
@@ -23,26 +24,29 @@ void remove_obsolete_update_cache_file() {
     logging::error("could not clean up old remote update cache file {}: {}", kObsoleteFile, text::system_error(errno));
 }
 
-Async<NodeUpdateSummary> summarize_node(Remote remote, std::string node) {
-  co_return (co_await list_node_updates_and_status(std::move(remote), std::move(node))).summary;
-}
-
-RemoteUpdateSummary summarize_remote(const std::string& id, Fetched<RemoteResult<NodeUpdateSummary>> fetched) {
-  RemoteUpdateSummary summary{.remote_type = fetched.type, .status = zek::UpdateSummaryStatus::success};
-  if (!fetched.outcome) {
-    logging::error("could not fetch available updates from remote '{}': {}", id, message_of(fetched.outcome.error()));
-    summary.status = zek::UpdateSummaryStatus::error;
-    return summary;
-  }
-  for (auto& [node, result, _] : *fetched.outcome) {
-    if (result) {
-      summary.nodes[node] = std::move(*result);
-    } else {
-      logging::error("could not fetch available updates from node '{}': {}", node, message_of(result.error()));
-      summary.nodes[node] = {.status_message = chain(result.error())};
+// What can't be fetched is logged, and says so.
+Async<RemoteUpdateSummary> summarize_remote(const Remote& remote, const Patience& patience) {
+  RemoteUpdateSummary summary{.remote_type = remote.type, .status = zek::UpdateSummaryStatus::success};
+  try {
+    const auto connection = patience.connect(remote);
+    const auto summarize = [&](const std::string& node) -> Async<NodeUpdateSummary> {
+      co_return (co_await list_node_updates_and_status(packages_of(remote.type, connection, node))).summary;
+    };
+    const auto nodes = co_await list_nodes(remote.type, connection);
+    auto found = co_await async::on_all(nodes, summarize);
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+      if (!found[i])
+        logging::error("could not fetch available updates from remote '{}', node '{}': {}", remote.id, nodes[i],
+                       message_of(found[i].error()));
+      summary.nodes[nodes[i]] =
+          found[i] ? std::move(*found[i]) : NodeUpdateSummary{.status_message = chain(found[i].error())};
     }
+  } catch (const std::exception&) {
+    logging::error("could not fetch available updates from remote '{}': {}", remote.id,
+                   message_of(std::current_exception()));
+    summary.status = zek::UpdateSummaryStatus::error;
   }
-  return summary;
+  co_return summary;
 }
 
 }  // namespace
@@ -61,12 +65,13 @@ UpdateSummary read_cached_update_summary(const std::vector<Remote>& remotes) {
 }
 
 Async<void> refresh_remote_updates(std::vector<Remote> remotes) {
-  auto fetched = co_await run_on_all_nodes(remotes, summarize_node);
-  co_await async::blocking([remotes = std::move(remotes), fetched = std::move(fetched)]() mutable {
+  const auto patience = Patience::of_job();
+  auto found =
+      co_await async::on_all(remotes, [&](const Remote& remote) { return summarize_remote(remote, patience); });
+  co_await async::blocking([remotes = std::move(remotes), found = std::move(found)]() mutable {
     global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& summary) {
-      for (const Remote& remote : remotes)
-        if (is_still_configured(remote))
-          summary.remotes[remote.id] = summarize_remote(remote.id, std::move(fetched.at(remote.id)));
+      for (std::size_t i = 0; i < remotes.size(); ++i)
+        if (is_still_configured(remotes[i])) summary.remotes[remotes[i].id] = std::move(found[i].value());
       const auto configured = zek_config::cached_remotes_config();
       std::erase_if(summary.remotes, [&](const auto& remote) { return !configured->find(remote.first); });
     });

@@ -1,0 +1,61 @@
+// For whoever asks many remotes. Each answer is kept apart, and whoever is silent takes nothing from the others:
+//
+//   const Patience patience;  // of one list
+//   auto found = co_await ask_all(clusters, [&](const Remote& cluster) {
+//     return vxq::VxqClient(patience.connect(cluster))(vxq::list_sdn_zones, …);
+//   });
+//
+// Whoever is silent, as this list or anybody else has found out, holds it up no more, but is still asked behind its
+// back: as soon as he answers, all wait for him again.
+#pragma once
+#include "async/semaphore.hpp"
+#include "client/requester.hpp"
+#include "server/remotes/silence.hpp"
+#include "zek-config/remotes.hpp"
+
+namespace server {
+
+class Patience {
+ public:
+  // A list's: 10 s for all answers, though at least a second for each.
+  explicit Patience(Clock::duration for_all = kPatience, Clock::duration for_each = kPatience)
+      : end_(Clock::now() + for_all), for_each_(for_each) {}
+  // For all about one remote: 10 s for each answer.
+  static Patience with_one() { return Patience(std::chrono::hours(1)); }
+  // A job's: as long as the client has.
+  static Patience of_job() { return Patience(std::chrono::hours(24), std::chrono::hours(1)); }
+
+  // The remote as connect_to_remote() has it. At most 20 calls are made at once, 5 of them to one remote; those that
+  // take longer than a second don't count.
+  std::shared_ptr<client::ApiRequester> connect(const zek_config::Remote& remote) const;
+  std::shared_ptr<client::ApiRequester> connect(std::string id, std::shared_ptr<client::ApiRequester> remote) const;
+
+  // The same for longer work, which `begin` starts and which goes on to its end.
+  using Place = async::Semaphore::Permit;
+  Async<Place> place() const { return places_.acquire(); }
+  Async<void> wait(Parts parts, Place place, std::shared_ptr<client::ApiRequester> remote,
+                   std::function<async::Latch()> begin) const;
+
+ private:
+  async::Semaphore places_{20};
+  Clock::time_point end_;
+  Clock::duration for_each_;
+};
+
+template <class T>
+struct AnswerOf {
+  zek_config::Remote remote;
+  std::expected<T, std::exception_ptr> answer;
+};
+
+// Calls `call(Remote)` for all remotes at once and returns what comes of each, in their order.
+template <class Call, class T = std::invoke_result_t<const Call&, const zek_config::Remote&>::value_type>
+Async<std::vector<AnswerOf<T>>> ask_all(std::vector<zek_config::Remote> remotes, Call call) {
+  auto answers = co_await async::on_all(
+      remotes, [&](const zek_config::Remote& remote) -> Async<T> { co_return co_await call(remote); });
+  std::vector<AnswerOf<T>> all;
+  for (std::size_t i = 0; i < remotes.size(); ++i) all.push_back({std::move(remotes[i]), std::move(answers[i])});
+  co_return all;
+}
+
+}  // namespace server
