@@ -53,7 +53,8 @@ def enter_private_files() -> None:
         run("umount", "--lazy", "/etc", "/usr", "/var", "/run", "/mnt")
     run("mount", "-t", "tmpfs", "layers", "/mnt")
     run("mount", "-t", "tmpfs", "-o", "mode=755", "run", "/run")
-    os.mkdir("/run/lock", 0o1777)
+    os.mkdir("/run/lock")
+    os.chmod("/run/lock", 0o1777)
     for directory in ("etc", "usr", "var"):
         upper, work = f"/mnt/{directory}/upper", f"/mnt/{directory}/work"
         os.makedirs(upper), os.makedirs(work)

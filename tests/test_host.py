@@ -3,13 +3,14 @@
 import hashlib
 import json
 import os
+import subprocess
 import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 import pytest
 
-from tests.console import CONFIG, run, stand_in
+from tests.console import CONFIG, run, stand_in, wait_for
 
 HOST = "nodes/localhost"
 INTERFACES, PENDING = Path("/etc/network/interfaces"), Path("/etc/network/interfaces.new")
@@ -121,11 +122,13 @@ def test_logs_and_the_report(client):
 def network(client):
     """Two cards that are joined by a cable, and the file that describes them."""
     Path("/run/network").mkdir(exist_ok=True)  # where ifupdown2 has its lock
+    run("mount", "-t", "sysfs", "sysfs", "/sys")  # with the links of this network
     run("ip", "link", "add", "eth0", "type", "veth", "peer", "name", "eth1")
     INTERFACES.write_text("auto lo\niface lo inet loopback\n\nauto eth0\niface eth0 inet static\n"
                           "    address 192.0.2.2/24\n    address 2001:db8::2/64\n")
     yield client
     run("ip", "link", "delete", "eth0")
+    run("umount", "/sys")
 
 
 def addresses(interface: str) -> list[str]:
@@ -181,6 +184,86 @@ def test_the_changes_of_others_are_never_overwritten(network):
     client.put(f"{HOST}/network/eth0", comments="mine")
     assert apply(client) == "OK"
     assert "mtu 1400" in INTERFACES.read_text() and "#mine" in INTERFACES.read_text()
+
+
+def test_cards_of_debians_installer_are_reloaded(network):
+    """They are marked allow-hotplug. Undoing a bridge must not take the host off the network."""
+    client = network
+    INTERFACES.write_text("auto lo\niface lo inet loopback\n\nallow-hotplug eth0\niface eth0 inet static\n"
+                          "\taddress 192.0.2.2/24\n")
+    assert apply(client) == "OK"
+    client.put(f"{HOST}/network/eth0", method="manual")
+    client.post(f"{HOST}/network", iface="br0", type="bridge", autostart=True, bridge_ports="eth0",
+                cidr="192.0.2.2/24")
+    assert apply(client) == "OK"
+    assert (addresses("eth0"), addresses("br0")) == ([], ["192.0.2.2/24"])
+    client.delete(f"{HOST}/network/br0")
+    client.put(f"{HOST}/network/eth0", cidr="192.0.2.3/24")
+    assert apply(client) == "OK"
+    assert addresses("eth0") == ["192.0.2.3/24"]
+
+
+def test_a_reload_says_what_it_left_undone(network):
+    client = network
+    run("ip", "link", "set", "eth1", "up")  # the other end of the cable
+    assert apply(client) == "OK"
+    client.put(f"{HOST}/network/eth0", cidr="192.0.2.3/24", autostart=False)
+    task = client.put(f"{HOST}/network")
+    assert client.end_of(task) == "WARNINGS: 1"
+    assert client.log_of(task)[-2] == "'eth0' is still in another state than its configuration describes: address"
+
+
+def test_a_reload_waits_for_the_one_that_runs(network):
+    client = network
+    with INTERFACES.open("a") as file:
+        file.write("    post-up sleep 2\n")
+    tasks = []
+    for address in "192.0.2.3/24", "192.0.2.4/24":
+        client.put(f"{HOST}/network/eth0", cidr=address)
+        tasks.append(client.put(f"{HOST}/network"))
+        wait_for(lambda: not PENDING.exists())
+        time.sleep(1)
+    assert [client.end_of(task) for task in tasks] == ["OK", "OK"]
+    assert "192.0.2.4/24" in addresses("eth0")
+
+
+def test_faults_that_were_there_before_prevent_no_change(network):
+    client = network
+    INTERFACES.write_text("auto bond0\niface bond0 inet manual\n\tbond-slaves eth1 gone\n")
+    client.put(f"{HOST}/network/eth0", comments="spare")
+    client.put(f"{HOST}/network/bond0", comments="one card is being repaired")
+    assert client.refusal("PUT", f"{HOST}/network/bond0", slaves="eth1,lost") == \
+        "400 bond 'bond0' - unable to find slave 'lost'"
+    client.delete(f"{HOST}/network")
+
+
+def test_what_others_may_not_read_stays_so(console, network):
+    client = network
+    with INTERFACES.open("a") as file:
+        file.write("    wpa-psk secret\n")
+    INTERFACES.chmod(0o600)
+    client.post("access/users", userid="eve@zek", password="secret-eve")
+    client.put("access/acl", **{"auth-id": "eve@zek", "path": "/system", "role": "Auditor"})
+    client.put(f"{HOST}/network/eth0", mtu=1400)
+    assert PENDING.stat().st_mode & 0o777 == 0o600
+    for path in f"{HOST}/network", f"{HOST}/network/eth0":
+        assert b"wpa-psk secret" in client.request("GET", path).body
+        shown = console.client("eve@zek").request("GET", path)
+        assert b"192.0.2.2/24" in shown.body and b"secret" not in shown.body
+    client.delete(f"{HOST}/network")
+    INTERFACES.chmod(0o644)
+
+
+def test_no_other_user_holds_the_lock_of_the_network(network):
+    lock = Path("/var/lock/vxq-network.lck")
+    lock.unlink(missing_ok=True)
+    holder = subprocess.Popen(["setpriv", "--reuid", "nobody", "--clear-groups", "flock", lock, "sleep", "60"])
+    wait_for(lock.exists)
+    network.put(f"{HOST}/network/eth0", comments="mine")
+    network.delete(f"{HOST}/network")
+    holder.kill()
+    assert subprocess.run(["setpriv", "--reuid", "nobody", "--clear-groups", "flock", "-n", lock, "true"],
+                          capture_output=True).returncode != 0
 
 
 def test_a_form_may_give_back_what_it_was_shown(network):

@@ -1,8 +1,12 @@
 #include "network/host_config.hpp"
 
-#include <unistd.h>
+#include <filesystem>
+#include <mutex>
+#include <sys/stat.h>
+#include <thread>
 
 #include "config/config_file.hpp"
+#include "json/reader.hpp"
 #include "network/interfaces_file.hpp"
 #include "network/rules.hpp"
 #include "sys/command.hpp"
@@ -13,7 +17,14 @@ namespace network {
 namespace {
 
 constexpr const char* kBaseFile = "/etc/network/interfaces.new.base";  // digest of the file that the changes began with
-constexpr sys::CreateOptions kOptions{.mode = 0644, .owner = 0, .group = 0};
+constexpr const char* kLockFile = "/var/lock/vxq-network.lck";
+
+// As the file that they are to replace: it may hold passwords.
+sys::CreateOptions file_options() {
+  struct stat live;
+  if (::stat(kInterfacesFile, &live) != 0) return {.mode = 0644, .owner = 0, .group = 0};
+  return {.mode = live.st_mode & 0777, .owner = live.st_uid, .group = live.st_gid};
+}
 
 std::optional<std::string> read_if_exists(const char* path) {
   try {
@@ -25,9 +36,20 @@ std::optional<std::string> read_if_exists(const char* path) {
 
 std::string read_live() { return read_if_exists(kInterfacesFile).value_or(""); }
 
+// Everybody may make files in the folder of the lock, and whoever can open one can hold it.
+void replace_lock_file_of_others() {
+  static std::mutex one_at_a_time;
+  const std::lock_guard turn(one_at_a_time);
+  struct stat found;
+  if (::lstat(kLockFile, &found) != 0 || (found.st_uid == 0 && (found.st_mode & 077) == 0)) return;
+  std::filesystem::remove_all(kLockFile);
+  sys::open_or_create_file(kLockFile, sys::get_priv_create_options());
+}
+
 sys::FileLockGuard lock_network_config() {
-  return sys::open_file_locked("/var/lock/vxq-network.lck", std::chrono::seconds(10), sys::LockKind::kExclusive,
-                               sys::get_api_rw_create_options());
+  replace_lock_file_of_others();
+  return sys::open_file_locked(kLockFile, std::chrono::seconds(10), sys::LockKind::kExclusive,
+                               sys::get_priv_create_options());
 }
 
 void remove_if_exists(const char* path) {
@@ -45,12 +67,43 @@ std::string run(const sys::Command& command) {
   return std::move(output.output);
 }
 
+// Waits for others who are changing the network just now.
+void reload(std::vector<std::string> command, const std::function<bool()>& is_given_up) {
+  constexpr int kAnotherOneRuns = 89;
+  bool must_wait;
+  do {
+    must_wait = false;
+    run({.arguments = command,
+         .accepts = [&](int code) { return must_wait = code == kAnotherOneRuns; },
+         .is_given_up = is_given_up});
+    if (must_wait) std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  } while (must_wait);
+}
+
+// Some changes need more than a reload.
+Differences differences_from(std::string_view text) {
+  sys::Command command{.arguments = {"ifquery", "-c", "-o", "json"}, .accepts = [](int code) { return code == 1; }};
+  const std::size_t options = command.arguments.size();
+  for (const auto& [name, interface] : parse_interfaces(text, read_link_table()).as_read)
+    if (interface.autostart || interface.active) command.arguments.push_back(name);
+  if (command.arguments.size() == options) return {};
+
+  Differences differences;
+  for (const JsonValue& stanza : json::parse(run(command))) {
+    if (stanza.at("status") != "fail") continue;
+    auto& attributes = differences[stanza.at("name")];
+    for (const auto& [name, states] : stanza.at("config_status").items())
+      if (states == "fail" || std::ranges::count(states, "fail")) attributes.insert(name);
+  }
+  return differences;
+}
+
 }  // namespace
 
 CurrentConfig read_network_config() {
   const auto pending = read_if_exists(kPendingFile);
   const std::string text = pending ? *pending : read_live();
-  return {parse_interfaces(text, read_link_table()), sys::sha256_hex(text)};
+  return {parse_interfaces(text, read_link_table()), sys::sha256_hex(text), (*file_options().mode & 04) == 0};
 }
 
 void edit_network_config(const std::optional<std::string>& digest, const std::function<void(NetworkConfig&)>& change) {
@@ -58,10 +111,12 @@ void edit_network_config(const std::optional<std::string>& digest, const std::fu
   const bool is_first = !read_if_exists(kPendingFile);
   CurrentConfig current = read_network_config();
   config::check_digest(digest, current.digest);
+  const std::set<std::string> known_faults = faults_of(current.config);
   change(current.config);
-  check_config(current.config);
-  if (is_first) sys::replace_file_atomically(kBaseFile, current.digest, kOptions, true);
-  sys::replace_file_atomically(kPendingFile, write_interfaces(current.config), kOptions, true);
+  for (const std::string& fault : faults_of(current.config))
+    if (!known_faults.contains(fault)) throw Error("{}", fault);
+  if (is_first) sys::replace_file_atomically(kBaseFile, current.digest, file_options(), true);
+  sys::replace_file_atomically(kPendingFile, write_interfaces(current.config), file_options(), true);
 }
 
 std::string network_config_changes() {
@@ -95,8 +150,18 @@ void check_ifupdown2_installed() {
   if (::access("/usr/share/ifupdown2", F_OK) != 0) throw Error("ifupdown2 is not installed.");
 }
 
-void network_reload(std::function<bool()> is_given_up) {
-  run({.arguments = {"ifreload", "-a"}, .is_given_up = std::move(is_given_up)});
+Differences network_reload(const std::function<bool()>& is_given_up) {
+  const std::string text = read_live();
+  std::exception_ptr error;
+  const std::vector<std::string> commands[] = {{"ifreload", "-a"}, {"ifreload", "--allow", "hotplug"}};
+  for (const auto& command : commands) try {
+      reload(command, is_given_up);
+    } catch (const Error&) {
+      if (!error) error = std::current_exception();
+    }
+  if (error) std::rethrow_exception(error);
+  Differences found = differences_from(text);
+  return read_live() == text ? found : Differences();  // or somebody else is bringing it further
 }
 
 }  // namespace network

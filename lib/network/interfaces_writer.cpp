@@ -57,6 +57,8 @@ std::vector<Statement> statements(const Interface& interface) {
       statement("bond-primary", interface.bond_primary),
       {"bond-xmit-hash-policy", word("bond_xmit_hash_policy", interface.bond_xmit_hash_policy).text},
       list("bond-slaves", is_bond, interface.slaves),
+      // No member tells how often the kernel looks after the links. New bonds say so: it never does on its own account.
+      statement("bond-miimon", is_bond ? std::optional(100) : std::nullopt),
       statement("vlan-id", of_type(InterfaceType::vlan, interface.vlan_id)),
       statement("vlan-raw-device", of_type(InterfaceType::vlan, interface.vlan_raw_device)),
       statement("mtu", interface.mtu),

@@ -167,6 +167,12 @@ iface bond1 inet manual
       {"eth1", R"({"autostart": false})", "auto lo eth1\n", "auto lo\n"},
       {"bond0", R"({"autostart": false})", "auto bond0\n", ""},
       {"eth1", R"({"comments6": "b"})", "", "#b\n"},
+      {"eth1", R"({"method": "dhcp"})",
+       "iface eth1 inet static\n  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n",
+       "iface eth1 inet dhcp\n"},
+      {"eth1", R"({"delete": ["method"]})",
+       "iface eth1 inet static\n  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n",
+       "iface eth1 inet manual\n"},
       {"bond0", R"({"comments": "a", "bond_mode": "balance-alb", "bond-primary": "eth2"})", "", "#a\n"},
       {"bond0", R"({"bond_mode": "balance-rr"})",
        "  bond-mode balance-alb\n  bond-primary eth2\n  bond-xmit_hash-policy layer2\n", "\tbond-mode balance-rr\n"},
@@ -260,11 +266,14 @@ TEST(Rules, KeepTheConfigurationWhole) {
       "iface eth0 inet static\n\taddress 192.0.2.2/24\n\tgateway 192.0.2.1\niface br0\n\tbridge-ports eth1\n"
       "iface lo inet loopback\n\taddress 192.0.2.9/32\niface eth1 inet6 auto\n",
       kLinks);
+  const auto refuse_faults = [](const NetworkConfig& config) {
+    for (const std::string& fault : faults_of(config)) throw Error("{}", fault);
+  };
   const auto create = [&](const std::string& name, const InterfaceUpdater& given) {
     NetworkConfig config = start;
     return outcome([&] {
       create_interface(config, name, given);
-      check_config(config);
+      refuse_faults(config);
       config.interfaces = {{name, config.lookup(name)}};
       config.file.clear();
       config.as_read.clear();
@@ -275,7 +284,7 @@ TEST(Rules, KeepTheConfigurationWhole) {
     NetworkConfig config = start;
     return outcome([&] {
       update_interface(config, name, {changes});
-      check_config(config);
+      refuse_faults(config);
       config.interfaces = {{name, config.lookup(name)}};
       config.file.clear();
       config.as_read.clear();
@@ -286,6 +295,8 @@ TEST(Rules, KeepTheConfigurationWhole) {
 
   EXPECT_EQ(create("br1", {.type = bridge, .autostart = true, .cidr = "192.0.2.10/24"}),
             "auto br1\niface br1 inet static\n\taddress 192.0.2.10/24\n\tbridge-ports none\n\n");
+  EXPECT_EQ(create("b", {.type = bond}),
+            "iface b inet manual\n\tbond-mode balance-rr\n\tbond-slaves none\n\tbond-miimon 100\n\n");
   EXPECT_EQ(create("eth0.7", {.type = vlan}), "iface eth0.7 inet manual\n\n");
   EXPECT_EQ(create("vlan5", {.type = vlan}), "vlan-raw-device must be set");
   EXPECT_EQ(create("eth9.5", {.type = vlan}), "vlan-raw-device eth9 does not exist");

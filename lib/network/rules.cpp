@@ -129,42 +129,50 @@ void set_vlan(const NetworkConfig& config, Interface& interface, const Interface
   interface.vlan_raw_device = given.vlan_raw_device;
 }
 
-void check_mtu(const Interface& parent, const Interface& child) {
+using Faults = std::set<std::string>;
+
+void check_mtu(const Interface& parent, const Interface& child, Faults& faults) {
   if (!child.mtu || (!parent.mtu && parent.type == InterfaceType::bond)) return;
   const std::uint64_t mtu = parent.mtu.value_or(1500);
   if (mtu < *child.mtu)
-    throw Error("interface '{}' - mtu {} is lower than '{}' - mtu {}\n", parent.name, mtu, child.name, *child.mtu);
+    faults.insert(
+        fmt::format("interface '{}' - mtu {} is lower than '{}' - mtu {}\n", parent.name, mtu, child.name, *child.mtu));
 }
 
-void check_port_usage(const NetworkConfig& config) {
+void check_port_usage(const NetworkConfig& config, Faults& faults) {
   std::map<std::string, std::string> users;
   for (const auto& [name, interface] : config.interfaces)
     for (const auto* ports : {&interface.bridge_ports, &interface.slaves})
       for (const std::string& port : ports->value_or(Names()))
         if (const auto [user, added] = users.emplace(port, name); !added)
-          throw Error("iface '{}' port '{}' is already used on interface '{}'", name, port, user->second);
+          faults.insert(
+              fmt::format("iface '{}' port '{}' is already used on interface '{}'", name, port, user->second));
 }
 
-void check_bond_slaves(const NetworkConfig& config) {
+void check_bond_slaves(const NetworkConfig& config, Faults& faults) {
   for (const auto& [name, bond] : config.interfaces)
     for (const std::string& slave : bond.slaves.value_or(Names())) {
       const auto found = config.interfaces.find(slave);
-      if (found == config.interfaces.end()) throw Error("bond '{}' - unable to find slave '{}'", name, slave);
+      if (found == config.interfaces.end()) {
+        faults.insert(fmt::format("bond '{}' - unable to find slave '{}'", name, slave));
+        continue;
+      }
       if (found->second.type != InterfaceType::eth)
-        throw Error("bond '{}' - wrong interface type on slave '{}' ({} != {})", name, slave,
-                    display_name(found->second.type), display_name(InterfaceType::eth));
-      check_mtu(bond, found->second);
+        faults.insert(fmt::format("bond '{}' - wrong interface type on slave '{}' ({} != {})", name, slave,
+                                  display_name(found->second.type), display_name(InterfaceType::eth)));
+      check_mtu(bond, found->second, faults);
     }
 }
 
-void check_bridge_ports(const NetworkConfig& config) {
+void check_bridge_ports(const NetworkConfig& config, Faults& faults) {
   static constexpr text::Regex kVlanOfPort(R"(^\S+\.\d+$)");
   for (const auto& [name, bridge] : config.interfaces)
     for (const std::string& port : bridge.bridge_ports.value_or(Names())) {
       const std::string device = kVlanOfPort.matches(port) ? port.substr(0, port.rfind('.')) : port;
-      const auto found = config.interfaces.find(device);
-      if (found == config.interfaces.end()) throw Error("bridge '{}' - unable to find port '{}'", name, device);
-      check_mtu(bridge, found->second);
+      if (const auto found = config.interfaces.find(device); found != config.interfaces.end())
+        check_mtu(bridge, found->second, faults);
+      else
+        faults.insert(fmt::format("bridge '{}' - unable to find port '{}'", name, device));
     }
 }
 
@@ -201,9 +209,9 @@ void update_interface(NetworkConfig& config, const std::string& name, const sche
   InterfaceUpdater given;
   changes.apply(given);
   check_default_gateways(config, name, given);
-  if (const auto device = given.vlan_raw_device ? given.vlan_raw_device : vlan_raw_device_from_name(name))
-    check_raw_device(config, *device);
   Interface& interface = config.lookup(name);
+  if (given.vlan_raw_device && given.vlan_raw_device != interface.vlan_raw_device)
+    check_raw_device(config, *given.vlan_raw_device);
   if (given.type && given.type != interface.type)
     throw Error("got unexpected interface type ({} != {})", display_name(*given.type), display_name(interface.type));
 
@@ -225,14 +233,21 @@ void update_interface(NetworkConfig& config, const std::string& name, const sche
   copy(interface.vlan_id, given.vlan_id);
   copy(interface.vlan_raw_device, given.vlan_raw_device);
   set_bond_mode(interface, given);
+  // The addresses of a family go with its static method.
+  if (interface.method != before.method && interface.method != ConfigMethod::fixed)
+    interface.cidr = interface.gateway = {};
+  if (interface.method6 != before.method6 && interface.method6 != ConfigMethod::fixed)
+    interface.cidr6 = interface.gateway6 = {};
   set_addresses(interface, given);
   settle_methods(config, interface, before);
 }
 
-void check_config(const NetworkConfig& config) {
-  check_port_usage(config);
-  check_bond_slaves(config);
-  check_bridge_ports(config);
+std::set<std::string> faults_of(const NetworkConfig& config) {
+  Faults faults;
+  check_port_usage(config, faults);
+  check_bond_slaves(config, faults);
+  check_bridge_ports(config, faults);
+  return faults;
 }
 
 }  // namespace network

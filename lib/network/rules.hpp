@@ -1,5 +1,7 @@
 // What an administrator may change of an interface, and what makes a configuration fit to be written.
 #pragma once
+#include <set>
+
 #include "network/interface.hpp"
 #include "schema/text_members.hpp"
 #include "schema/update.hpp"
@@ -66,7 +68,7 @@ void create_interface(NetworkConfig& config, const std::string& name, const Inte
 // Deletes first: what is both deleted and given gets the given value.
 void update_interface(NetworkConfig& config, const std::string& name, const schema::Update<InterfaceUpdater>& changes);
 
-// Ports and slaves exist, belong to one interface only and carry no larger packets than it does.
-void check_config(const NetworkConfig& config);
+// Where ports and slaves are missing, belong to several interfaces or carry larger packets than these.
+std::set<std::string> faults_of(const NetworkConfig& config);
 
 }  // namespace network

@@ -65,29 +65,40 @@ struct DeleteInterface : AtInterface {
   static constexpr auto fields() { return Fields{AtInterface::fields(), field<&DeleteInterface::digest>(kDigest)}; }
 };
 
+bool may_modify(const RpcEnvironment& env, const std::string& path) {
+  return access_control::CachedUserInfo::load()->holds(access_control::caller_of(env), path,
+                                                       access_control::kSystemModify);
+}
+
+// A file that not everybody on the host may read can hold passwords, in lines that the console doesn't know.
+Interface visible_part(Interface interface, bool shows_all) {
+  if (!shows_all) interface.lines = interface.lines6 = {};
+  return interface;
+}
+
 std::vector<ListedInterface> list_interfaces(AtHost, RpcEnvironment env) {
-  auto [config, digest] = network::read_network_config();
+  auto [config, digest, is_private] = network::read_network_config();
+  const bool shows_all = !is_private || may_modify(env, "system/network/interfaces");
   std::vector<ListedInterface> list;
   for (auto& [name, interface] : config.interfaces)
-    if (name != "lo") list.push_back({std::move(interface), name, digest});
-  if (std::string changes = network::network_config_changes(); !changes.empty())
+    if (name != "lo") list.push_back({visible_part(std::move(interface), shows_all), name, digest});
+  if (std::string changes = network::network_config_changes(); shows_all && !changes.empty())
     env.set_result_attribute("changes", std::move(changes));
   env.set_result_attribute("digest", digest);
   return list;
 }
 
 ShownInterface read_interface(AtInterface at, RpcEnvironment env) {
-  auto [config, digest] = network::read_network_config();
+  auto [config, digest, is_private] = network::read_network_config();
   env.set_result_attribute("digest", digest);
-  return {std::move(config.lookup(at.iface)), digest};
+  const bool shows_all = !is_private || may_modify(env, "system/network/interfaces/" + at.iface);
+  return {visible_part(std::move(config.lookup(at.iface)), shows_all), digest};
 }
 
 // The interface to create stands in the body of the request, which the access rule of the method can't see.
 void create_interface(CreateInterface given, RpcEnvironment env) {
   const std::string path = "system/network/interfaces/" + given.iface;
-  if (!access_control::CachedUserInfo::load()->holds(access_control::caller_of(env), path,
-                                                     access_control::kSystemModify))
-    throw Error::http(403, "missing permissions 'System.Modify' on '/{}'", path);
+  if (!may_modify(env, path)) throw Error::http(403, "missing permissions 'System.Modify' on '/{}'", path);
   if (!given.type) throw Error("missing parameter 'type'");
   network::edit_network_config({}, [&](NetworkConfig& config) { create_interface(config, given.iface, given); });
 }
@@ -107,7 +118,9 @@ void delete_interface(DeleteInterface at, RpcEnvironment) {
 void apply_changes(const daemons::WorkerTask& task) {
   logging::info("{}", network::apply_network_config() ? "applied the pending changes" : "there are no pending changes");
   logging::info("reloading the network");
-  network::network_reload([&] { return task.abort_requested.is_set(); });
+  for (const auto& [name, attributes] : network::network_reload([&] { return task.abort_requested.is_set(); }))
+    logging::warn("'{}' is still in another state than its configuration describes{}{}", name,
+                  attributes.empty() ? "" : ": ", fmt::join(attributes, ", "));
 }
 
 std::string reload_network(AtHost, RpcEnvironment env) {
@@ -126,10 +139,10 @@ constexpr Permission kMayModifyInterfaces = privilege("system/network/interfaces
 constexpr Permission kMayModifyInterface =
     privilege("system/network/interfaces/{iface}", access_control::kSystemModify);
 
-constexpr ApiMethod kList =
-    api_method<list_interfaces>({.description = "List all network devices", .access = &kMayAuditInterfaces});
+constexpr ApiMethod kList = api_method<list_interfaces>(
+    {.description = "List all network devices", .access = &kMayAuditInterfaces, .is_protected = true});
 constexpr ApiMethod kRead = api_method<read_interface>(
-    {.description = "Read a network interface configuration.", .access = &kMayAuditInterface});
+    {.description = "Read a network interface configuration.", .access = &kMayAuditInterface, .is_protected = true});
 constexpr ApiMethod kCreate = api_method<create_interface>(
     {.description = "Create network interface configuration.",
      .access = &anybody,
