@@ -149,6 +149,15 @@ def test_accounts_decide(console, root, provider):
     root.delete("access/users/ann@id")
 
 
+def test_who_has_no_password_here_needs_somebody_with_one(console, root, provider):
+    root.post("access/users", userid="colleague@id")
+    root.post("access/users", userid="lost@zek")
+    root.post("access/tfa/lost@zek", type="recovery")
+    root.put("access/acl", **{"auth-id": "colleague@id", "path": "/access/users", "role": "Administrator"})
+    answer = console.client("colleague@id").request("DELETE", "/api2/json/access/tfa/lost@zek/recovery", password="x")
+    assert answer.status == 401 and answer.body.startswith(b"this takes an administrator with a password")
+
+
 def test_the_secret_stays_inside(console, root, provider):
     shown = root.request("GET", "config/access/openid").body + root.request("GET", "config/access/openid/id").body
     logs = console.output + "".join(log.read_text() for log in (LOGS / "api").glob("*.log"))

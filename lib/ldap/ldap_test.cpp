@@ -89,7 +89,7 @@ TEST(UserSync, FollowsItsOptions) {
   }
 }
 
-TEST(UserSync, RemovesNobodyWhereNobodyIsNamed) {
+TEST(UserSync, RefusesAnswersWithNobodyOrFarTooMany) {
   const std::vector<LdapEntry> odd{
       {.dn = "cn=room", .attributes = {{"mail", {"room@example.com"}}}},
       {.attributes = {{"uid", {}}}},
@@ -103,6 +103,9 @@ TEST(UserSync, RemovesNobodyWhereNobodyIsNamed) {
   for (const auto& entries : {odd, {}})
     EXPECT_THAT(outcome([&] { run_user_sync(job_with("remove-vanished=entry"), entries, users, acl); }),
                 HasSubstr("nothing is changed"));
+  std::vector<LdapEntry> invented(50'001);
+  for (std::size_t i = 0; i < invented.size(); ++i) invented[i].attributes = {{"uid", {fmt::format("u{}", i)}}};
+  EXPECT_THAT(outcome([&] { run_user_sync(job_with({}), invented, users, acl); }), HasSubstr("more than 50000 users"));
 }
 
 TEST(UserSearch, AsksForAnyAttributeOfAnyClass) {

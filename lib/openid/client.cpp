@@ -234,7 +234,9 @@ Async<JsonValue> OpenIdClient::verify_authorization_code(std::string code, Login
   if (!answer.id_token) throw Error("Server did not return an ID token");
   JsonValue claims;
   try {
-    claims = co_await async::computing([=, this] { return verify_id_token(*answer.id_token, state.nonce); });
+    claims = co_await async::computing([client = *this, token = *answer.id_token, nonce = state.nonce] {
+      return client.verify_id_token(token, nonce);
+    });
   } catch (const std::exception& error) {
     throw Error("Failed to verify ID token: {}", error.what());
   }

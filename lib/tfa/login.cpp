@@ -27,9 +27,11 @@ WebauthnRequest challenge_webauthn_keys(const TfaConfig& config, const TfaUserDa
   std::vector<WebauthnCredential> credentials;
   for (const auto& entry : user.webauthn)
     if (entry.is_enabled()) credentials.push_back(entry.entry);
-  const AuthenticationCeremonyState state = RelyingParty::start_authentication(credentials);
+  AuthenticationCeremonyState state = RelyingParty::start_authentication(credentials);
+  WebauthnRequest request = site.request_options(state);
+  state.credentials.clear();  // large, and looked up again for the answer
   pending.webauthn_auths.push_back({{state}, text::to_base64_url(state.challenge), sys::epoch_i64()});
-  return site.request_options(state);
+  return request;
 }
 
 // Each of these throws why the answer is wrong.
