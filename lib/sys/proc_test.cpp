@@ -100,7 +100,6 @@ TEST_F(Proc, Stat) {
   EXPECT_EQ(stat.total, 360u);
   EXPECT_EQ(stat.guest_nice, 100u);
   EXPECT_EQ(stat.cpus, 2u);
-  EXPECT_DOUBLE_EQ(stat.cpu, 1 - 40. / 360);
   record("/proc/stat", "cpu  1 2 3 4 5 6 7 8 9\n");
   EXPECT_EQ(failure(read_proc_stat), "missing 'guest_nice' in /proc/stat");
   record("/proc/stat", "cpu  1 2 x\n");
@@ -166,30 +165,6 @@ TEST(Process, ZombiesDontRun) {
   EXPECT_FALSE(check_process_running(child, read_proc_pid_stat(child).start_time));
   waitpid(child, nullptr, 0);
   EXPECT_TRUE(check_process_running(getpid(), read_proc_pid_stat(getpid()).start_time));
-}
-
-TEST_F(Proc, Mounts) {
-  MountInfo mounts = parse_mountinfo(
-      "36 35 98:0 /mnt1 /mnt\\0402 rw,noatime master:1 unbindable - ext3 /dev/root rw,errors=continue\n"
-      "\n5 36 0:21 / /run rw - tmpfs none rw\n");
-  ASSERT_THAT(mounts, ElementsAre(Pair(5, testing::_), Pair(36, testing::_)));
-  const MountEntry& entry = mounts.at(36);
-  EXPECT_EQ(entry.parent, 35u);
-  EXPECT_THAT(entry.device, Pair(98, 0));
-  EXPECT_EQ(entry.mount_point, "/mnt\\0402");
-  EXPECT_THAT(entry.tagged_fields, ElementsAre(Pair("master", "1"), Pair("unbindable", std::nullopt)));
-  EXPECT_EQ(entry.fs_type, "ext3");
-  EXPECT_EQ(entry.mount_source, "/dev/root");
-  EXPECT_EQ(entry.super_options, "rw,errors=continue");
-  EXPECT_EQ(mounts.at(5).mount_source, std::nullopt);
-  EXPECT_FALSE(read_mountinfo().empty());
-
-  EXPECT_EQ(outcome([] { parse_mountinfo("1 2 3"); }),
-            "failed to parse mount info line: [49, 32, 50, 32, 51]\n    error: expected 'major:minor' format");
-  EXPECT_THAT(outcome([] { parse_mountinfo("1 2 3:4 / / rw -"); }),
-              testing::EndsWith("error: incomplete mountinfo line"));
-  EXPECT_THAT(outcome([] { parse_mountinfo("1 2 3:4 / / rw - a b c d"); }),
-              testing::EndsWith("error: excess data in mountinfo line"));
 }
 
 TEST_F(Proc, Firmware) {

@@ -8,36 +8,6 @@
 #include "text/utf8.hpp"
 
 namespace sys {
-namespace {
-
-MountEntry parse_mountinfo_line(std::string_view line) {
-  text::Fields fields(line, "incomplete mountinfo line");
-  auto text = [&] { return std::string(fields.take("")); };
-  auto split = [](std::string_view field) {
-    std::size_t colon = field.find(':');
-    std::optional<std::string> value;
-    if (colon != field.npos) value = field.substr(colon + 1);
-    return std::pair(std::string(field.substr(0, colon)), value);
-  };
-
-  MountEntry entry{.id = fields.number(""), .parent = fields.number("")};
-  auto [major, minor] = split(fields.take(""));
-  if (!minor) throw Error("expected 'major:minor' format");
-  entry.device = {text::parse_unsigned(major, UINT32_MAX), text::parse_unsigned(*minor, UINT32_MAX)};
-  entry.root = text();
-  entry.mount_point = text();
-  entry.mount_options = text();
-  for (std::string_view field; (field = fields.take("")) != "-";) entry.tagged_fields.push_back(split(field));
-  entry.fs_type = text();
-  if (!text::is_utf8(entry.fs_type)) throw Error("invalid utf-8 in file system type");
-  entry.mount_source = text();
-  if (entry.mount_source == "none") entry.mount_source.reset();
-  entry.super_options = text();
-  if (fields.next()) throw Error("excess data in mountinfo line");
-  return entry;
-}
-
-}  // namespace
 
 PidStat read_proc_pid_stat(pid_t pid, const std::string& root) {
   PidStat stat = parse_proc_pid_stat(read_file(fmt::format("{}/proc/{}/stat", root, pid)));
@@ -88,24 +58,6 @@ std::optional<PidStat> check_process_running(pid_t pid, std::uint64_t start_time
 
 bool is_hidden(pid_t pid) {
   return access(fmt::format("/proc/{}", pid).c_str(), F_OK) != 0 && kill(pid, 0) != 0 && errno == EPERM;
-}
-
-MountInfo read_mountinfo(const std::string& root) { return parse_mountinfo(read_file(root + "/proc/self/mountinfo")); }
-
-MountInfo parse_mountinfo(std::string_view text) {
-  MountInfo mounts;
-  for (std::string_view line : text::split(text, '\n')) {
-    if (line.empty()) continue;
-    try {
-      MountEntry entry = parse_mountinfo_line(line);
-      mounts.insert_or_assign(entry.id, std::move(entry));
-    } catch (const Error& error) {
-      std::vector<int> bytes;
-      for (unsigned char byte : line) bytes.push_back(byte);
-      throw Error("failed to parse mount info line: [{}]\n    error: {}", fmt::join(bytes, ", "), error.message());
-    }
-  }
-  return mounts;
 }
 
 }  // namespace sys

@@ -1,7 +1,6 @@
-// Processes, and the mounts that this one sees. `root` is where /proc is.
+// Processes. `root` is where /proc is.
 #pragma once
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -30,23 +29,5 @@ std::optional<PidStat> check_process_running(pid_t pid, std::uint64_t start_time
 
 // Whether /proc hides this process of another user (its mount option `hidepid`).
 bool is_hidden(pid_t pid);
-
-struct MountEntry {
-  std::uint64_t id = 0;
-  std::uint64_t parent = 0;
-  std::pair<std::uint32_t, std::uint32_t> device;  // major, minor
-  // As the kernel writes them: a blank is \040.
-  std::string root;
-  std::string mount_point;
-  std::string mount_options;
-  std::vector<std::pair<std::string, std::optional<std::string>>> tagged_fields;
-  std::string fs_type;
-  std::optional<std::string> mount_source;
-  std::string super_options;
-};
-using MountInfo = std::map<std::uint64_t, MountEntry>;  // by id
-
-MountInfo read_mountinfo(const std::string& root = "");
-MountInfo parse_mountinfo(std::string_view text);
 
 }  // namespace sys

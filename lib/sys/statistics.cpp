@@ -77,8 +77,6 @@ MemInfo read_proc_meminfo(const std::string& root) {
 }
 
 CpuStat read_proc_stat(const std::string& root) {
-  static CpuUsage usage;
-  auto now = std::chrono::steady_clock::now();
   std::string content = read_file(root + "/proc/stat");
   CpuStat stat;
   const std::pair<const char*, std::uint64_t&> counters[] = {
@@ -107,7 +105,6 @@ CpuStat read_proc_stat(const std::string& root) {
   }
   if (!found) throw Error("failed to find 'cpu' line in /proc/stat");
   stat.total = stat.user + stat.nice + stat.system + stat.idle + stat.iowait + stat.irq + stat.softirq + stat.steal;
-  usage.add_shares(stat, now);
   return stat;
 }
 

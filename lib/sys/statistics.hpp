@@ -46,19 +46,18 @@ struct CpuStat {
   std::uint64_t guest = 0;
   std::uint64_t guest_nice = 0;
   std::uint64_t total = 0;  // without guest and guest_nice, which user and nice contain
-  // Shares of the time since the reading before, from 0 to 1.
+  std::uint32_t cpus = 0;
+  // Shares of the time since the reading before, from 0 to 1; only CpuUsage knows them.
   double cpu = 0;
   double wait = 0;
-  std::uint32_t cpus = 0;
 };
-
-// The shares are worked out at most once a second; the first ones are the average since boot.
 CpuStat read_proc_stat(const std::string& root = "");
 
-// What read_proc_stat() remembers between its calls.
+// Remembers the last reading of one caller. The shares are worked out at most once a second; the first ones are the
+// average since boot.
 class CpuUsage {
  public:
-  void add_shares(CpuStat& stat, std::chrono::steady_clock::time_point now);
+  void add_shares(CpuStat& stat, std::chrono::steady_clock::time_point now = std::chrono::steady_clock::now());
 
  private:
   std::mutex mutex_;

@@ -109,7 +109,9 @@ std::vector<HostValue> collect_local_metrics(const std::string& root) {
   const auto add = [&](std::initializer_list<HostValue> more) { values.insert(values.end(), more); };
 
   attempt("failed to read '/proc/stat'", [&] {
-    const auto stat = sys::read_proc_stat(root);
+    static sys::CpuUsage usage;  // since the last sample
+    auto stat = sys::read_proc_stat(root);
+    usage.add_shares(stat);
     add({{"cpu-current", stat.cpu}, {"cpu-iowait", stat.wait}});
   });
   attempt("failed to read '/proc/meminfo'", [&] {

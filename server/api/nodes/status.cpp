@@ -55,7 +55,9 @@ dqz::StorageStatus read_root_file_system() {
 // The same record that backup servers answer with.
 dqz::NodeStatus get_status(AtHost, RpcEnvironment) {
   const sys::MemInfo memory = sys::read_proc_meminfo();
-  const sys::CpuStat cpu = sys::read_proc_stat();
+  static sys::CpuUsage usage;  // since somebody looked last
+  sys::CpuStat cpu = sys::read_proc_stat();
+  usage.add_shares(cpu);
   const sys::CpuInfo processors = sys::read_proc_cpuinfo();
   const dqz::KernelVersionInformation kernel = read_kernel();
   const bool legacy = sys::is_legacy_boot();
