@@ -10,6 +10,20 @@ from tests.console import STATE, wait_for
 from tests.simulated import hang, reply
 
 
+def export_of(points: list[dict]):
+    """Answers exports of metrics with those of these points that are newer than the time asked for."""
+    async def fault(request, act):
+        start = int(request.parameters["start-time"])
+        return await reply({"data": [point for point in points if point["timestamp"] > start]})(request, act)
+    return fault
+
+
+def collect_again(client, cluster) -> None:
+    """Whoever asks gets the last collection when it ended a few seconds ago."""
+    wait_for(lambda: client.post("remotes/metric-collection/trigger", remote=cluster.name) or
+             len(cluster.requested("* GET cluster/metrics/export")) > 1)
+
+
 def history(client, path: str, timeframe: str = "hour", cf: str = "AVERAGE") -> list[dict]:
     return client.get(f"{path}/rrddata", timeframe=timeframe, cf=cf)
 
@@ -57,6 +71,40 @@ def test_what_remotes_measure_is_collected_and_shown(console, simulation):
     assert (STATE / "metric-collection-state.json").exists()
 
 
+def test_curves_hold_what_was_measured(client, simulation):
+    """Of a node that begins anew to count its traffic now and then, and of one whose clock lags."""
+    cluster, now = simulation.cluster("fed", nodes=2), int(time.time()) // 20 * 20
+    begin, end = now - 3000, {"node1": now, "node2": now - 300}
+    export, points, measured = "* GET cluster/metrics/export", [], {}
+
+    def measure(node: str, start: int, until: int) -> None:
+        for at in range(start, until, 20):
+            values = {"cpu_current": at * 7919 % 100, "net_in": at % 360 * (1 + at // 360 % 7)}
+            points.extend({"id": f"node/{node}", "metric": metric, "timestamp": at, "value": value,
+                           "type": "derive" if metric == "net_in" else "gauge"} for metric, value in values.items())
+            loads, rates = measured.setdefault((node, at // 60), ([], []))
+            loads.append(values["cpu_current"])
+            if at == begin or at % 360:
+                rates.append(0 if at == begin else 1 + at // 360 % 7)
+
+    cluster.faults[export] = export_of(points)
+    for node in end:
+        measure(node, begin, end[node])
+    client.post("remotes/remote", **cluster.registration())
+    wait_for(lambda: "last-collection" in status(client)["fed"])
+    for node in end:
+        measure(node, end[node], end[node] + 20)
+    collect_again(client, cluster)
+
+    for node in end:
+        for mode, consolidate in (("AVERAGE", lambda values: sum(values) / len(values)), ("MAX", max)):
+            for point in history(client, f"vxq/remotes/fed/nodes/{node}", cf=mode):
+                slot = measured.get((node, point["time"] // 60), ((), ()))
+                for member, values in zip(("cpu-current", "net-in"), slot):
+                    assert point.get(member) == (pytest.approx(consolidate(values)) if values else None)
+    client.delete("remotes/remote/fed")
+
+
 def test_the_busiest_are_listed(client, simulation):
     cluster, server = simulation.cluster("north", nodes=3, guests=40), simulation.backup_server("store")
     for remote in (cluster, server):
@@ -96,5 +144,6 @@ def test_a_remote_that_lies_changes_nothing_for_others(console, simulation):
     assert {request.parameters["start-time"] for request in liar.requested(export)} == {"0"}  # nothing is given up
 
     # The next fetch goes on from where the values are, and not from next month.
-    client.post("remotes/metric-collection/trigger", remote="ahead")
-    assert int(ahead.requested(export)[-1].parameters["start-time"]) <= time.time()
+    collect_again(client, ahead)
+    assert 0 < int(ahead.requested(export)[-1].parameters["start-time"]) <= now
+    assert "ahead of this host's clock" in status(client)["ahead"]["error"]

@@ -1,7 +1,6 @@
 // The backup server itself. It is a single node, which always goes by the name of localhost.
 #pragma once
 #include "dqz-api-types/access.hpp"
-#include "dqz-api-types/metrics.hpp"
 #include "dqz-api-types/node.hpp"
 #include "dqz-api-types/tasks.hpp"
 #include "dqz-client/client.hpp"
@@ -15,7 +14,7 @@ inline constexpr Call<NodeStatus()> get_dqz_node_status{"GET nodes/localhost/sta
 inline constexpr Call<NodeConfig()> get_dqz_node_config{"GET nodes/localhost/config"};
 
 // Whether with history is said as "true" or "false" here.
-inline constexpr Call<Metrics(std::string, std::int64_t)> get_dqz_metrics{
+inline constexpr Call<vxq::ClusterMetrics(std::string, std::int64_t)> get_dqz_metrics{
     "GET status/metrics?history={history}&start-time={start-time}"};
 inline constexpr Call<NodeShellTicket()> start_dqz_termproxy{"POST nodes/localhost/termproxy"};
 

@@ -72,14 +72,10 @@ std::expected<double, std::string_view> DataSource::accept(double time, double v
   if (std::isnan(value)) return std::unexpected("new value is NAN");
   double stored = value;
   if (dst != DataSourceType::gauge) {
-    if (dst == DataSourceType::counter && !std::isnan(last_value)) {
-      if (value < 0) return std::unexpected("got negative value for counter");
-      if (value < last_value) {
-        last_value = value;
-        return std::unexpected("counter overflow/reset detected");
-      }
-    }
-    stored = std::isnan(last_value) ? 0 : (value - last_value) / (time - last_update);
+    const bool is_first = std::isnan(last_value);
+    if (dst == DataSourceType::counter && value < 0 && !is_first)
+      return std::unexpected("got negative value for counter");
+    stored = is_first ? 0 : value < last_value ? kNothing : (value - last_value) / (time - last_update);
   }
   last_value = value;
   last_update = time;
@@ -96,6 +92,7 @@ void Archive::add(std::uint64_t last_update, std::uint64_t time, double value) {
   clear(last_update, time);  // what lies there is older than the ring is long
   const std::uint64_t slots = data.size(), slot = time / resolution % slots;
   if (time - last_update > resolution || slot != last_update / resolution % slots) last_count = 0;
+  if (std::isnan(value)) return;
   double& old = data[slot];
   if (std::isnan(old) || last_count == 0) {
     old = value;

@@ -15,8 +15,8 @@ inline constexpr double kNothing = std::numeric_limits<double>::quiet_NaN();
 
 enum class DataSourceType : std::uint8_t {
   gauge,    // values are stored as they are
-  derive,   // their change in a second is
-  counter,  // the same, but one that falls has begun anew
+  derive,   // their growth in a second is; one that falls has begun anew
+  counter,  // the same, and none is negative
 };
 enum class ConsolidationFunction : std::uint8_t { average, maximum, minimum, last };
 
@@ -31,7 +31,7 @@ struct DataSource {
   double last_update = 0;
   double last_value = kNothing;  // as it was given
 
-  // The value to store for one that is newer than the last, or why it is refused.
+  // The value to store for one that is newer than the last, kNothing where it only begins anew, or why it is refused.
   std::expected<double, std::string_view> accept(double time, double value);
 };
 

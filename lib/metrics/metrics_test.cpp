@@ -47,12 +47,10 @@ class PlainSeries {
   void add(double time, double value) {
     if (time <= last_time_ || std::isnan(value)) return;
     bool first = std::isnan(last_value_);
-    if (type_ == DataSourceType::counter && !first && (value < 0 || value < last_value_)) {
-      if (value >= 0) last_value_ = value;
-      return;
-    }
+    if (type_ == DataSourceType::counter && !first && value < 0) return;
     double rate = first ? 0 : (value - last_value_) / (time - last_time_);
-    values_.emplace(time, type_ == DataSourceType::gauge ? value : rate);
+    if (type_ == DataSourceType::gauge || first || value >= last_value_)
+      values_.emplace(time, type_ == DataSourceType::gauge ? value : rate);
     last_time_ = time;
     last_value_ = value;
   }
@@ -250,7 +248,7 @@ TEST(RrdCache, WhatCanNotBeWrittenIsKeptAndABadNameCostsOnlyItself) {
   EXPECT_EQ(outcome([&] { store.write_back(); }), "errors during rrd flush - unable to commit rrd journal");
   add(3, 4);
   const std::string refused = outcome([&] {
-    while (true) add(4, 5);
+    for (int i = 0;; ++i) store.update_rrd_value(fmt::format("a/{}", i), kNow, 5, DataSourceType::gauge);
   });
   setrlimit(RLIMIT_FSIZE, &before);
   EXPECT_EQ(refused, "File too large (os error 27)");
@@ -292,6 +290,24 @@ TEST(RrdCache, GoesOnFromTodayWhenTheClockWasAhead) {
   }
 }
 
+TEST(RrdCache, MakesRoomForNewSeries) {
+  const sys::TemporaryDirectory directory("/dev/shm");
+  const auto file = [&](int i) { return directory / fmt::format("vxq/r/{}", i); };
+  std::filesystem::create_directories(file(0).parent_path());
+  std::ofstream(file(0)) << encode(create_metric_rrd(DataSourceType::gauge));
+  for (int i = 1; i < 100'000; ++i) std::ofstream{file(i)};
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (int i : {0, 1, 2}) last_write_time(file(i), now - std::chrono::days(2 + i));
+
+  Store store(directory, true);
+  const auto add = [&](int i) { store.update_rrd_value(fmt::format("vxq/r/{}", i), kNow, 1, DataSourceType::gauge); };
+  add(0);
+  EXPECT_EQ(outcome([&] { add(-1); }), "vxq/r has 100000 series already");
+  store.remove_old({"vxq/r"}, now);
+  for (int i : {0, 1, 2, 3}) EXPECT_EQ(exists(file(i)), i == 0 || i == 3) << i;
+  add(-1);
+}
+
 TEST(RrdCache, RemovesOwnersThatAreGone) {
   const sys::TemporaryDirectory directory("/dev/shm");
   Store store(directory, true);
@@ -300,9 +316,9 @@ TEST(RrdCache, RemovesOwnersThatAreGone) {
   store.write_back();
   add("dqz/new/m");
   const auto now = std::filesystem::file_time_type::clock::now();
-  store.remove_others({"vxq/living"}, now - std::chrono::hours(1));
+  store.remove_old({"vxq/living"}, now - std::chrono::hours(1));
   EXPECT_TRUE(store.value_at("vxq/gone/n/m", kNow));
-  store.remove_others({"vxq/living"}, now + std::chrono::hours(1));
+  store.remove_old({"vxq/living"}, now + std::chrono::hours(1));
   for (const auto& [path, stays] :
        {std::pair("vxq/living/n/m", true), {"vxq/gone/n/m", false}, {"dqz/gone/m", false}, {"dqz/new/m", true}})
     EXPECT_EQ(store.value_at(path, kNow).has_value(), stays) << path;

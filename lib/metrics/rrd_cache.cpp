@@ -16,6 +16,7 @@ namespace metrics {
 namespace {
 
 constexpr std::size_t kMostSeries = 100'000;  // of one remote: ten thousand guests have as many
+constexpr std::size_t kManySeries = 80'000;   // the rest is for a day's new ones
 
 // Parts of names come from remotes. Files of the store itself begin with "rrd.".
 bool is_series_path(std::string_view path) {
@@ -118,12 +119,16 @@ std::size_t RrdCache::replay(const Journal& current) {
   return entries;
 }
 
-void RrdCache::Series::add(double time, double value) {
+bool RrdCache::Series::is_news(double time) {
   if (time <= source.last_update && source.last_update > latest_time()) {
     std::erase_if(pending, [latest = latest_time()](const Point& point) { return point.time > latest; });
     source = {source.dst, pending.empty() ? 0 : pending.back().time};
   }
-  if (!(time > source.last_update)) return;
+  return time > source.last_update;
+}
+
+void RrdCache::Series::add(double time, double value) {
+  if (!is_news(time)) return;
   changed = true;
   if (const auto stored = source.accept(time, value))
     pending.push_back({time, *stored});
@@ -199,11 +204,11 @@ RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType t
 
 void RrdCache::update_rrd_value(std::string_view path, double time, double value, DataSourceType type) {
   if (!is_series_path(path)) throw BadName("invalid path when trying to update value: {}", path);
-  const std::string line = JournalLine{time, value, type, path}.to_string();
   const auto lock = lock_for(path);
   if (!journal_) throw Error("metric store is closed");
   Series& series = find_or_load(path, type);
-  journal_->append(line);
+  if (!series.is_news(time)) return;
+  journal_->append(JournalLine{time, value, type, path}.to_string());
   series.add(time, value);
 }
 
@@ -228,7 +233,27 @@ std::optional<RrdSeries> RrdCache::extract_cached_rrd_data(const std::string& pa
   return database->extract(cf, resolution, start, end);
 }
 
-void RrdCache::remove_others(const std::set<std::string>& owners, std::filesystem::file_time_type since) {
+void RrdCache::make_room(const std::string& owner) {
+  std::vector<std::pair<std::filesystem::file_time_type, std::string>> files;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
+    if (entry.is_regular_file())
+      files.emplace_back(entry.last_write_time(), entry.path().lexically_relative(directory_));
+  if (files.size() <= kManySeries) return;
+  std::ranges::sort(files);
+  files.resize(files.size() - kManySeries);
+  const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::days(1);
+  for (const auto& [time, path] : files) {
+    if (time >= yesterday) break;
+    const std::lock_guard lock(mutex_);
+    const auto known = series_.find(path);
+    if (known != series_.end() && known->second.changed) continue;
+    if (known != series_.end()) series_.erase(known);
+    std::filesystem::remove(directory_ / path);
+    if (const auto count = counts_.find(owner); count != counts_.end()) --count->second;
+  }
+}
+
+void RrdCache::remove_old(const std::set<std::string>& owners, std::filesystem::file_time_type since) {
   const std::lock_guard alone(write_back_mutex_);
   const auto is_idle = [&](const std::string& owner) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
@@ -245,9 +270,13 @@ void RrdCache::remove_others(const std::set<std::string>& owners, std::filesyste
     if (!kind.is_directory()) continue;
     for (const auto& entry : std::filesystem::directory_iterator(kind)) {
       const std::string owner = entry.path().lexically_relative(directory_);
-      if (!entry.is_directory() || owners.contains(owner) || !is_idle(owner)) continue;
-      std::filesystem::remove_all(entry);
-      logging::info("removed the series of '{}', which had no value for long", owner);
+      if (!entry.is_directory()) continue;
+      if (owners.contains(owner)) {
+        make_room(owner);
+      } else if (is_idle(owner)) {
+        std::filesystem::remove_all(entry);
+        logging::info("removed the series of '{}', which had no value for long", owner);
+      }
     }
   }
 }

@@ -52,8 +52,9 @@ class RrdCache {
   // may come meanwhile.
   void write_back();
 
-  // Removes all series of the owners that are none of these and had no value since then.
-  void remove_others(const std::set<std::string>& owners, std::filesystem::file_time_type since);
+  // Removes all series of the owners that are none of these and had no value since then. Where one of these has nearly
+  // as many as he may, those go that had no value for the longest time, a day at least.
+  void remove_old(const std::set<std::string>& owners, std::filesystem::file_time_type since);
 
  private:
   struct Series {
@@ -61,6 +62,7 @@ class RrdCache {
     std::vector<Point> pending;  // not yet in the file, the oldest first
     bool changed = false;        // since the file was written
 
+    bool is_news(double time);  // others are dropped
     void add(double time, double value);
     void merge_into(Database& database) const;  // what is pending
   };
@@ -74,6 +76,7 @@ class RrdCache {
   void write_file(Write& write);
   void put_in_place(const Write& write) const;
   void write_files(std::vector<Write>& writes);
+  void make_room(const std::string& owner);
 
   const std::filesystem::path directory_;
   const sys::CreateOptions files_, directories_;

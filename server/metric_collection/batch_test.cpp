@@ -17,7 +17,7 @@ TEST(Batch, CompletesWhatAFullDiskHasRefused) {
   metrics::RrdCache cache(directory, {}, {});
   cache.open();
   const zek_config::Remote remote{.type = zek_config::RemoteType::vxq, .id = "east"};
-  std::vector<vxq::ClusterMetricsData> points;
+  Batch points;
   for (const char* id : {"node/a", "node/b", "../bad"})
     for (int minute = 0; minute < 3; ++minute)
       points.push_back({.id = id,
@@ -25,7 +25,7 @@ TEST(Batch, CompletesWhatAFullDiskHasRefused) {
                         .timestamp = kNow + 60 * minute,
                         .type = vxq::ClusterMetricsDataType("gauge"),
                         .value = minute + 1.0});
-  const auto store = [&] { return store_batch(cache, remote, {points}, kNow); };
+  const auto store = [&] { return store_batch(cache, remote, points, kNow).newest; };
 
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit before;

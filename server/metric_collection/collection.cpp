@@ -7,8 +7,10 @@
 #include "logging/log.hpp"
 #include "server/metric_collection/batch.hpp"
 #include "server/metric_collection/store.hpp"
+#include "server/remotes/connections.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
+#include "vxq-client/cluster.hpp"
 
 using namespace schema;
 using namespace std::chrono_literals;
@@ -113,35 +115,41 @@ bool expects_large_batch(const std::string& remote, std::int64_t now) {
   return !status.error && now - past_or_never(status.most_recent_datapoint, now) > kLongGap;
 }
 
-// Memory bounds how many large batches are under way.
+// Memory bounds how many large batches are under way. Who is silent takes no place among them.
 Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
   async::Semaphore::Permit turn;
-  if (expects_large_batch(remote.id, sys::epoch_i64())) turn = co_await collection->large.acquire();
-  const std::int64_t now = sys::epoch_i64();
-  const std::int64_t stored = past_or_never(status.most_recent_datapoint, now);
+  std::optional<std::string> trouble;
   try {
+    if (expects_large_batch(remote.id, sys::epoch_i64())) {
+      co_await vxq::VxqClient(connect_to_remote(remote))(vxq::get_version);
+      turn = co_await collection->large.acquire();
+    }
+    const std::int64_t now = sys::epoch_i64(), newest = past_or_never(status.most_recent_datapoint, now);
     const auto start = Clock::now();
-    const auto batch = std::make_shared<const Batch>(co_await fetch_batch(remote, stored, now));
+    const auto batch = std::make_shared<const Batch>(co_await fetch_batch(remote, newest, now));
     const double response_time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
     {
       const std::lock_guard lock(collection->mutex);
       collection->sizes[remote.id] = batch->size();
     }
-    auto most_recent = std::make_shared<std::int64_t>(0);
+    const auto stored = std::make_shared<Stored>();
     co_await store([=](metrics::RrdCache& cache) {
-      *most_recent = store_batch(cache, remote, *batch, now);
+      *stored = store_batch(cache, remote, *batch, now);
       logging::Complaints failures(logging::Level::kError);
       update_metric_value(cache, fmt::format("remotes/{}/metric-collection-response-time", remote.id), now,
                           response_time, DataSourceType::gauge, failures);
     });
     // An empty batch is no reason to ask for everything again.
-    status = {std::min(std::max(*most_recent, stored), now), now, {}};
+    status.most_recent_datapoint = std::min(std::max(stored->newest, newest), now);
+    status.last_collection = now;
+    trouble = stored->complaint;
   } catch (const Error& error) {
-    const bool is_new = !status.error;
-    status.error = chain(error);
-    logging::log(is_new ? logging::Level::kError : logging::Level::kDebug, "could not fetch metrics from '{}': {}",
-                 remote.id, *status.error);
+    trouble = chain(error);
   }
+  if (trouble)
+    logging::log(status.error ? logging::Level::kDebug : logging::Level::kError,
+                 "could not fetch metrics from '{}': {}", remote.id, *trouble);
+  status.error = std::move(trouble);
   co_return status;
 }
 

@@ -8,9 +8,9 @@
 namespace server::metric_collection {
 
 Span span_of(RrdTimeframe timeframe) {
-  constexpr std::uint64_t kDay = 86400;
-  constexpr Span kSpans[] = {{3600, 60},        {kDay, 60},          {7 * kDay, 1800},
-                             {30 * kDay, 1800}, {365 * kDay, 21600}, {3660 * kDay, 604800}};
+  constexpr std::uint64_t kDay = 86400, kWeek = 7 * kDay;
+  constexpr Span kSpans[] = {{3600, 60},        {kDay, 60},          {kWeek, 1800},
+                             {30 * kDay, 1800}, {365 * kDay, 21600}, {522 * kWeek, kWeek}};  // the last point is now
   return kSpans[static_cast<int>(timeframe)];
 }
 

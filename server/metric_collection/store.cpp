@@ -31,9 +31,9 @@ Async<void> open_store() {
     auto pause = 200ms;
     try {
       if (co_await async::blocking([] { return get_store().cache.open(); })) break;
-    } catch (const Error& error) {
-      logging::error("apply rrd journal failed - {}", chain(error));
-      pause = 60s;
+    } catch (const std::exception&) {
+      logging::error("apply rrd journal failed - {}", chain(std::current_exception()));
+      pause = 10s;
     }
     co_await async::sleep(pause);
   }
@@ -67,7 +67,11 @@ std::string series_of(const zek_config::Remote& remote) {
 }
 
 Async<void> store(std::function<void(metrics::RrdCache&)> batch) {
-  co_await get_store().opened.wait();
+  try {
+    co_await async::with_time_limit(2min, get_store().opened.wait());
+  } catch (const async::TimedOut&) {
+    throw Error("the metric store can't be opened yet");
+  }
   co_await async::blocking([batch = std::move(batch)] {
     const std::shared_lock lock(get_store().batches);
     if (get_store().closed) throw Error("the metric store is closed");
@@ -106,7 +110,7 @@ Async<void> remove_old_series() {
     std::set<std::string> owners{"nodes/localhost"};
     for (const auto& remote : zek_config::configured_remotes())
       owners.insert({series_of(remote), "remotes/" + remote.id});
-    cache.remove_others(owners, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
+    cache.remove_old(owners, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
   });
 }
 

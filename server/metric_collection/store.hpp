@@ -18,7 +18,8 @@ bool is_store_open();
 
 std::string series_of(const zek_config::Remote& remote);  // "vxq/east": all that it measures is below
 
-// Runs `batch` on another thread, once the store is open; it is not closed before the batch has ended.
+// Runs `batch` on another thread, once the store is open, for which it waits two minutes at most; it is not closed
+// before the batch has ended.
 Async<void> store(std::function<void(metrics::RrdCache&)> batch);
 
 // What can't be stored holds up nothing else.
@@ -27,7 +28,8 @@ void update_metric_value(metrics::RrdCache& cache, std::string_view path, std::i
 
 Async<void> write_back_metrics();  // a background job
 
-// The series of remotes that aren't configured any more go when they had no value for 30 days.
+// The series of remotes that aren't configured any more go when they had no value for 30 days. Those of others make
+// room for new ones.
 Async<void> remove_old_series();
 
 }  // namespace server::metric_collection
