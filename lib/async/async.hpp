@@ -55,9 +55,9 @@ struct Ended {
 enum class Until { kAllEnded, kOneEnded };
 using Clock = std::chrono::steady_clock;
 Async<Ended> side_by_side(std::vector<Async<void>> members, Until until,
-                          Clock::time_point end = Clock::time_point::max());
+                          Clock::time_point end = Clock::time_point::max(), Loop loop = {});  // {}: the caller's
 
-enum class Pool { kBlocking, kComputing, kPasswords, kServers, kNames };
+enum class Pool { kBlocking, kComputing, kPasswords, kServers };
 Async<void> run_on(Pool pool, std::move_only_function<void()> job);
 
 void run(Async<void> main);

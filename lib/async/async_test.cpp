@@ -8,6 +8,8 @@
 #include <numeric>
 #include <thread>
 
+#include "async/holding.hpp"
+#include "async/party.hpp"
 #include "async/semaphore.hpp"
 #include "logging/log.hpp"
 
@@ -129,6 +131,54 @@ Async<void> share_permits() {
   EXPECT_EQ(working.order.size(), 30u);
 }
 TEST(Async, PermitsLimitWhatHappensAtOnce) { async::run(share_permits()); }
+
+Async<void> work_for(std::string party, const async::Semaphore& permits, std::vector<std::string>& order) {
+  co_await async::in_name_of(party,
+                             [](const async::Semaphore& shared, std::vector<std::string>& served) -> Async<void> {
+                               const auto permit = co_await shared.acquire();
+                               served.push_back(co_await async::blocking([] { return async::current_party(); }));
+                               co_await async::sleep(1ms);
+                             }(permits, order));
+}
+Async<void> take_turns() {
+  const async::Semaphore one(1), half({.permits = 8, .reserve = 1});
+  std::vector<std::string> order;
+  std::vector<Async<void>> work;
+  for (int i = 0; i < 20; ++i) work.push_back(work_for("flood", one, order));
+  for (int i = 0; i < 3; ++i) work.push_back(work_for("guest " + std::to_string(i), one, order));
+  co_await async::all(std::move(work));
+  EXPECT_EQ(order.size(), 23u);
+  EXPECT_EQ(std::ranges::count(order.begin(), order.begin() + 4, "flood"), 1);
+
+  std::vector<async::Semaphore::Permit> held;
+  const auto take = [&]() -> Async<void> { held.push_back(co_await half.acquire()); };
+  for (int i = 0; i < 4; ++i) co_await take();
+  EXPECT_EQ((co_await async::race(take(), async::sleep(10ms))).index(), 1u);  // the others are for somebody else
+  co_await async::in_name_of("guest", take());
+  held.clear();
+  co_await take();
+}
+TEST(Async, AFloodHoldsUpOnlyWhoMakesIt) { async::run(take_turns()); }
+
+TEST(Async, WhoeverHoldsMostGivesWay) {
+  async::Stock stock(100);
+  std::vector<std::string> ended;
+  std::list<async::Holding> all;
+  const auto hold = [&](const char* party, const char* name, std::size_t size) {
+    all.emplace_back(stock, party, [&ended, name] { ended.emplace_back(name); }).hold(size);
+  };
+  hold("a", "a1", 20), hold("a", "a2", 20), hold("a", "a3", 10);
+  hold("b", "b1", 45);
+  hold("c", "c1", 10);
+  EXPECT_EQ(ended, std::vector<std::string>{"a1"});
+  all.front().hold(1000);  // has ended
+  all.pop_back();
+  all.back().hold(5);
+  hold("c", "c2", 60);
+  EXPECT_EQ(ended, std::vector<std::string>{"a1"});
+  stock.make_room();
+  EXPECT_EQ(ended, (std::vector<std::string>{"a1", "c2"}));
+}
 
 Async<void> fan_out(std::atomic<int>& wrong) {
   auto check = [&wrong, own = logging::current_task_log] {

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "async/loops.hpp"
+#include "async/semaphore.hpp"
 #include "text/system_error.hpp"
 
 using namespace std::chrono_literals;
@@ -29,12 +30,13 @@ class LookUps {
     return all;
   }
 
-  std::shared_ptr<const LookUp> join(const std::string& host) {
+  // A new one keeps the place until it is answered.
+  std::shared_ptr<const LookUp> join(const std::string& host, Semaphore::Permit place) {
     std::lock_guard lock(mutex_);
     auto& open = open_[host];
     if (!open) {
       const auto look_up = std::make_shared<LookUp>();
-      pool(detail::Pool::kNames).post([this, host, look_up] { answer(host, *look_up); });
+      name_servers().post([this, host, look_up, place = std::move(place)] { answer(host, *look_up); });
       open = look_up;  // only now: nobody must wait for one that could not begin
     }
     return open;
@@ -62,13 +64,15 @@ class LookUps {
 }  // namespace
 
 Async<Addresses> look_up(std::string host) {
-  const auto joined = LookUps::all().join(host);
+  static const Semaphore places({.permits = 256, .reserve = 3});
+  auto place = co_await places.acquire();
+  const auto joined = LookUps::all().join(host, std::move(place));
   co_await joined->answered.wait();
   co_return joined->answer.get();
 }
 
 Addresses look_up_until(std::chrono::steady_clock::time_point end, const std::string& host) {
-  const auto joined = LookUps::all().join(host);
+  const auto joined = LookUps::all().join(host, nullptr);
   if (joined->answer.wait_until(end) != std::future_status::ready) throw TimedOut("no name server has answered");
   return joined->answer.get();
 }

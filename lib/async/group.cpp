@@ -48,13 +48,15 @@ struct Group {
 
 }  // namespace
 
-Async<detail::Ended> detail::side_by_side(std::vector<Async<void>> members, Until until, Clock::time_point end) {
+Async<detail::Ended> detail::side_by_side(std::vector<Async<void>> members, Until until, Clock::time_point end,
+                                          Loop loop) {
   Ended ended{.errors = std::vector<std::exception_ptr>(members.size())};
   if (members.empty()) co_return ended;
   auto group = std::make_shared<Group>(co_await asio::this_coro::executor, until, ended);
+  if (!loop) loop = group->loop;
   for (std::size_t i = 0; i < members.size(); ++i) {
     auto on_end = [group, i](std::exception_ptr error) { group->end_member(i, std::move(error)); };
-    asio::co_spawn(group->loop, std::move(members[i]),
+    asio::co_spawn(loop, std::move(members[i]),
                    asio::bind_cancellation_slot(group->signals[i].slot(), std::move(on_end)));
   }
   if (end != Clock::time_point::max()) {

@@ -8,7 +8,7 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 
-#include "async/async.hpp"
+#include "async/party.hpp"
 #include "logging/log.hpp"
 #include "sys/blocking.hpp"
 
@@ -36,11 +36,11 @@ Program& program() {
   return *current;
 }
 
-// Sets the log of the worker task around every step of the coroutines that run on it.
+// Makes its errand that of the thread around every step of the coroutines that run on it.
 template <class Inner>
-struct TaskExecutor {
+struct ErrandExecutor {
   Inner inner;
-  std::shared_ptr<logging::TaskLog> log;
+  SharedErrand errand;
 
   template <class Property>
     requires asio::can_query_v<const Inner&, Property>
@@ -51,28 +51,32 @@ struct TaskExecutor {
     requires asio::can_require_v<const Inner&, Property>
   auto require(const Property& property) const {
     auto next = asio::require(inner, property);
-    return TaskExecutor<decltype(next)>{next, log};
+    return ErrandExecutor<decltype(next)>{next, errand};
   }
   template <class Property>
     requires asio::can_prefer_v<const Inner&, Property>
   auto prefer(const Property& property) const {
     auto next = asio::prefer(inner, property);
-    return TaskExecutor<decltype(next)>{next, log};
+    return ErrandExecutor<decltype(next)>{next, errand};
   }
   template <class F>
   void execute(F&& step) const {
-    inner.execute([own = log, step = std::forward<F>(step)]() mutable {
-      struct Restore {
-        std::shared_ptr<logging::TaskLog> outer;
-        ~Restore() { logging::current_task_log = std::move(outer); }
-      } restore{std::exchange(logging::current_task_log, std::move(own))};
+    inner.execute([own = errand, step = std::forward<F>(step)]() mutable {
+      const OnErrand here(std::move(own));
       std::move(step)();
     });
   }
-  friend bool operator==(const TaskExecutor&, const TaskExecutor&) noexcept = default;
+  friend bool operator==(const ErrandExecutor&, const ErrandExecutor&) noexcept = default;
 };
 using PlainLoop = asio::io_context::executor_type;
-static_assert(sizeof(TaskExecutor<PlainLoop>) <= 3 * sizeof(void*), "must fit into Loop without an allocation");
+static_assert(sizeof(ErrandExecutor<PlainLoop>) <= 3 * sizeof(void*), "must fit into Loop without an allocation");
+
+Loop with_errand(const Loop& loop, std::shared_ptr<logging::TaskLog> log, std::string party) {
+  const auto* outer = loop.target<ErrandExecutor<PlainLoop>>();
+  const auto* plain = outer ? &outer->inner : loop.target<PlainLoop>();
+  if (!plain) throw Error("not an event loop of this program");
+  return ErrandExecutor<PlainLoop>{*plain, std::make_shared<const Errand>(std::move(log), std::move(party))};
+}
 
 void log_failure(const std::exception_ptr& error) {
   if (error) logging::error("background work failed: {}", chain(error));
@@ -94,11 +98,18 @@ Loop next_loop() {
 void spawn(Async<void> work) { spawn(next_loop(), std::move(work)); }
 void spawn(Loop loop, Async<void> work) { asio::co_spawn(loop, std::move(work), log_failure); }
 
+// His tasks are a party of their own: while they work, he still wants to look at them.
 Loop with_task_log(Loop loop, std::shared_ptr<logging::TaskLog> log) {
-  const auto* outer = loop.target<TaskExecutor<PlainLoop>>();
-  const auto* plain = outer ? &outer->inner : loop.target<PlainLoop>();
-  if (!plain) throw Error("not an event loop of this program");
-  return TaskExecutor<PlainLoop>{*plain, std::move(log)};
+  return with_errand(loop, std::move(log), current_party() + " tasks");
+}
+
+Loop in_name_of(std::string party, Loop loop) {
+  return with_errand(loop, errand ? errand->log : nullptr, std::move(party));
+}
+
+const std::string& current_party() {
+  static const std::string own;
+  return errand ? errand->party : own;
 }
 
 static void serve(EventLoop& loop) {
@@ -122,7 +133,7 @@ void detail::run(Async<void> main) {
   for (std::size_t i = 1; i < own.loops.size(); ++i) threads.emplace_back([&own, i] { serve(*own.loops[i]); });
   serve(*own.loops[0]);
   for (auto& thread : threads) thread.join();
-  finish_pools();
+  workers().finish();  // an answer of a name server may need a minute, and nobody waits for it
 
   // Dropping a coroutine may hand the rest of it to another loop, so all must still be there in the second round.
   for (int round = 0; round < 2; ++round)

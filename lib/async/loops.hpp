@@ -1,5 +1,6 @@
 // The threads behind the coroutines; only for the sources of this folder.
 #pragma once
+#include <boost/asio/steady_timer.hpp>
 #include <condition_variable>
 #include <deque>
 #include <functional>
@@ -7,18 +8,55 @@
 #include <vector>
 
 #include "async/async.hpp"
+#include "logging/log.hpp"
 #include "sys/blocking.hpp"
 
 namespace async {
 
-enum class Next { kOldest, kNewest };  // of the jobs that wait for a thread
+// What a thread works for: the party that causes it, and the worker task that it belongs to, if any.
+struct Errand : std::enable_shared_from_this<Errand> {
+  Errand(std::shared_ptr<logging::TaskLog> task_log, std::string name)
+      : log(std::move(task_log)), party(std::move(name)) {}
 
-// Threads that run jobs, started as they are needed up to a limit. All but one end when nobody needs them for long.
+  const std::shared_ptr<logging::TaskLog> log;
+  const std::string party;
+};
+using SharedErrand = std::shared_ptr<const Errand>;
+inline constinit thread_local const Errand* errand = nullptr;
+inline SharedErrand current_errand() { return errand ? errand->shared_from_this() : nullptr; }
+
+// This thread is on that errand as long as this lives.
+class OnErrand {
+ public:
+  explicit OnErrand(SharedErrand own) : own_(std::move(own)), outer_(errand) { go_on(own_.get()); }
+  OnErrand(const OnErrand&) = delete;
+  ~OnErrand() { go_on(outer_); }
+
+ private:
+  static void go_on(const Errand* next) {
+    errand = next;
+    logging::current_task_log = next ? next->log.get() : nullptr;
+  }
+  const SharedErrand own_;
+  const Errand* const outer_;
+};
+
+// One coroutine waits, any thread wakes it.
+class Wakeup {
+ public:
+  explicit Wakeup(const Loop& loop);
+
+  static void wake(std::shared_ptr<Wakeup> self);
+  static Async<void> wait(std::shared_ptr<Wakeup> self);
+
+ private:
+  boost::asio::steady_timer timer_;
+  bool woken_ = false;
+};
+
+// Threads that run jobs, started as they are needed. All but one end when nobody needs them for long.
 class ThreadPool {
  public:
-  ThreadPool(sys::Duty duty, std::size_t most_threads, Next next = Next::kOldest)
-      : duty_(duty), most_threads_(most_threads), next_(next) {}
-
   void post(std::move_only_function<void()> job);
   void finish();  // runs what was posted, then ends the threads
 
@@ -29,9 +67,6 @@ class ThreadPool {
   bool has_job(std::unique_lock<std::mutex>& lock);  // waits for one; false if the thread is to end
   void wake_newest();
 
-  const sys::Duty duty_;
-  const std::size_t most_threads_;
-  const Next next_;
   std::mutex mutex_;
   std::condition_variable ended_;  // a thread
   std::deque<std::move_only_function<void()>> jobs_;
@@ -40,8 +75,8 @@ class ThreadPool {
   bool finishing_ = false;
 };
 
-ThreadPool& pool(detail::Pool which);
-void finish_pools();
+ThreadPool& workers();
+ThreadPool& name_servers();  // those that wait for an answer of one
 
 [[noreturn]] void throw_cancelled();
 

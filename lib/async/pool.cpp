@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "async/loops.hpp"
+#include "async/semaphore.hpp"
 
 namespace async {
 
@@ -22,7 +23,7 @@ void ThreadPool::post(std::move_only_function<void()> job) {
   jobs_.push_back(std::move(job));
   if (!idle_.empty()) {
     wake_newest();
-  } else if (threads_ < most_threads_) {
+  } else {
     try {
       std::thread([this] { work(); }).detach();
       ++threads_;
@@ -53,13 +54,11 @@ bool ThreadPool::has_job(std::unique_lock<std::mutex>& lock) {
 }
 
 void ThreadPool::work() {
-  sys::detail::duty = duty_;
   std::unique_lock lock(mutex_);
   while (has_job(lock)) {
     {
-      const bool newest = next_ == Next::kNewest;
-      auto job = std::move(newest ? jobs_.back() : jobs_.front());
-      newest ? jobs_.pop_back() : jobs_.pop_front();
+      auto job = std::move(jobs_.front());
+      jobs_.pop_front();
       lock.unlock();
       job();
     }
@@ -78,22 +77,63 @@ void ThreadPool::finish() {
 }
 
 // Never destroyed: a thread of the program may still post while it exits.
-static std::array<ThreadPool, 5>& pools() {
-  using sys::Duty;
-  static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
-  // Whoever sends thousands of passwords waits for them himself: the next login comes first.
-  static auto& all = *new std::array<ThreadPool, 5>{
-      ThreadPool(Duty::kFiles, 256), ThreadPool(Duty::kFiles, processors),
-      ThreadPool(Duty::kPasswords, std::clamp<std::size_t>(processors / 2, 1, 8), Next::kNewest),
-      ThreadPool(Duty::kServers, 8 * std::max<std::size_t>(processors, 8)), ThreadPool(Duty::kFiles, 256)};
+ThreadPool& workers() {
+  static auto& all = *new ThreadPool;
+  return all;
+}
+ThreadPool& name_servers() {
+  static auto& all = *new ThreadPool;
   return all;
 }
 
-ThreadPool& pool(detail::Pool which) { return pools()[static_cast<std::size_t>(which)]; }
+// What the threads are for, and how many there are for it.
+struct Places {
+  sys::Duty duty;
+  Semaphore semaphore;
+};
 
-void finish_pools() {
-  for (ThreadPool& each : pools())
-    if (&each != &pool(detail::Pool::kNames)) each.finish();  // an answer may need a minute, and nobody waits for it
+static const Places& places_in(detail::Pool pool) {
+  using sys::Duty;
+  static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
+  static const auto& all = *new std::array<Places, 4>{{
+      {Duty::kFiles, Semaphore({.permits = 256, .reserve = 16})},
+      {Duty::kFiles, Semaphore(processors)},
+      // Whoever shares an address with somebody that sends thousands of passwords comes before them.
+      {Duty::kPasswords,
+       Semaphore(
+           {.permits = std::clamp<std::size_t>(processors / 2, 1, 8), .reserve = 1, .next = Semaphore::Next::kNewest})},
+      {Duty::kServers, Semaphore({.permits = 8 * std::max<std::size_t>(processors, 8), .reserve = 3})},
+  }};
+  return all[static_cast<std::size_t>(pool)];
+}
+
+// co_spawn onto a pool would be shorter, but ends the process when a time limit fires.
+Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
+  struct Job {
+    std::move_only_function<void()> run;
+    std::exception_ptr error;
+  };
+  const Places& places = places_in(pool);
+  auto place = co_await places.semaphore.acquire();
+  auto shared = std::make_shared<Job>(std::move(job));
+  auto done = std::make_shared<Wakeup>(co_await boost::asio::this_coro::executor);
+  workers().post([shared, done, place = std::move(place), errand = current_errand(), duty = places.duty]() mutable {
+    sys::detail::duty = duty;
+    {
+      const OnErrand here(std::move(errand));
+      try {
+        shared->run();
+      } catch (...) {
+        shared->error = std::current_exception();
+      }
+      shared->run = nullptr;
+    }
+    shared.reset();
+    place.reset();
+    Wakeup::wake(std::move(done));
+  });
+  co_await Wakeup::wait(done);
+  if (shared->error) std::rethrow_exception(shared->error);
 }
 
 }  // namespace async

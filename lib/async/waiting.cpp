@@ -4,13 +4,10 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <deque>
 #include <unordered_set>
 
 #include "async/async.hpp"
 #include "async/loops.hpp"
-#include "async/semaphore.hpp"
-#include "logging/log.hpp"
 
 namespace asio = boost::asio;
 
@@ -20,62 +17,30 @@ namespace {
 constexpr auto kNever = asio::steady_timer::time_point::max();
 constexpr auto kOutcome = asio::as_tuple(asio::use_awaitable);
 
-// One coroutine waits, any thread wakes it.
-class Wakeup {
- public:
-  explicit Wakeup(const Loop& loop) : timer_(loop, kNever) {}
-
-  static void wake(std::shared_ptr<Wakeup> self) {
-    Loop loop = self->timer_.get_executor();
-    asio::post(loop, [self = std::move(self)] {
-      self->woken_ = true;
-      self->timer_.cancel();
-    });
-  }
-
-  static Async<void> wait(std::shared_ptr<Wakeup> self) {
-    while (!self->woken_) {
-      co_await self->timer_.async_wait(kOutcome);
-      if (!self->woken_) throw_cancelled();
-    }
-  }
-
- private:
-  asio::steady_timer timer_;
-  bool woken_ = false;
-};
-
 }  // namespace
+
+Wakeup::Wakeup(const Loop& loop) : timer_(loop, kNever) {}
+
+void Wakeup::wake(std::shared_ptr<Wakeup> self) {
+  Loop loop = self->timer_.get_executor();
+  asio::post(loop, [self = std::move(self)] {
+    self->woken_ = true;
+    self->timer_.cancel();
+  });
+}
+
+Async<void> Wakeup::wait(std::shared_ptr<Wakeup> self) {
+  while (!self->woken_) {
+    co_await self->timer_.async_wait(kOutcome);
+    if (!self->woken_) throw_cancelled();
+  }
+}
 
 void throw_cancelled() { throw boost::system::system_error(asio::error::operation_aborted); }
 
 Async<void> sleep(std::chrono::steady_clock::duration time) {
   asio::steady_timer timer(co_await asio::this_coro::executor, time);
   co_await timer.async_wait(asio::use_awaitable);
-}
-
-// co_spawn onto a pool would be shorter, but ends the process when a time limit fires.
-Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
-  struct Job {
-    std::move_only_function<void()> run;
-    std::exception_ptr error;
-  };
-  auto shared = std::make_shared<Job>(std::move(job));
-  auto done = std::make_shared<Wakeup>(co_await asio::this_coro::executor);
-  async::pool(pool).post([shared, done, log = logging::current_task_log]() mutable {
-    logging::current_task_log = std::move(log);
-    try {
-      shared->run();
-    } catch (...) {
-      shared->error = std::current_exception();
-    }
-    shared->run = nullptr;
-    logging::current_task_log.reset();
-    shared.reset();
-    Wakeup::wake(std::move(done));
-  });
-  co_await Wakeup::wait(done);
-  if (shared->error) std::rethrow_exception(shared->error);
 }
 
 struct Latch::State {
@@ -112,43 +77,6 @@ Async<void> Latch::wait_for(std::shared_ptr<State> state) {
     state->waiting.insert(wakeup);
   }
   co_await Wakeup::wait(wakeup);
-}
-
-struct Semaphore::State {
-  struct Waiter {
-    std::shared_ptr<Wakeup> wakeup;
-    Permit permit;
-  };
-  std::size_t free;
-  std::deque<std::weak_ptr<Waiter>> waiting;  // those that gave up have expired
-};
-
-Semaphore::Semaphore(std::size_t permits) : state_(std::make_shared<State>(permits)) {}
-
-// One that is given back goes straight to the next waiter. Should that one give up just then, it goes on from there.
-Semaphore::Permit Semaphore::take(std::shared_ptr<State> state) {
-  State& all = *state;
-  return Permit(&all, [state = std::move(state)](void*) {
-    while (!state->waiting.empty()) {
-      auto next = state->waiting.front().lock();
-      state->waiting.pop_front();
-      if (!next) continue;
-      next->permit = take(state);
-      return Wakeup::wake(next->wakeup);
-    }
-    ++state->free;
-  });
-}
-
-Async<Semaphore::Permit> Semaphore::acquire_from(std::shared_ptr<State> state) {
-  if (state->free > 0) {
-    --state->free;
-    co_return take(std::move(state));
-  }
-  auto waiter = std::make_shared<State::Waiter>(std::make_shared<Wakeup>(co_await asio::this_coro::executor));
-  state->waiting.push_back(waiter);
-  co_await Wakeup::wait(waiter->wakeup);
-  co_return std::move(waiter->permit);
 }
 
 Async<void> every(std::chrono::seconds period, First first, std::function<Async<void>()> pass,

@@ -1,14 +1,16 @@
 #include "auth-api/authenticator.hpp"
 
 #include <map>
+#include <mutex>
 
 namespace auth_api {
 
 // A quarter of the threads that ask servers, so that others' users can log in beside a silent one.
 static async::Semaphore places_at(const std::string& server) {
-  constexpr std::size_t kOnEachLoop = 2;
-  static thread_local std::map<std::string, async::Semaphore> places;
-  return places.try_emplace(server, kOnEachLoop).first->second;
+  static std::mutex mutex;
+  static std::map<std::string, async::Semaphore> places;
+  const std::lock_guard lock(mutex);
+  return places.try_emplace(server, 16).first->second;
 }
 
 Async<async::Semaphore::Permit> place_at(std::string server) {

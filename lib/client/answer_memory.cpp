@@ -1,9 +1,5 @@
 #include "client/answer_memory.hpp"
 
-#include <algorithm>
-#include <mutex>
-#include <set>
-
 #include "client/client_error.hpp"
 
 namespace client {
@@ -12,9 +8,10 @@ namespace {
 constexpr std::size_t kMost = 512 << 20;
 constexpr std::size_t kLong = 1 << 20;  // so long a text gives way while it waits, too
 
-std::mutex mutex;  // of all sizes and of the next two
-std::set<AnswerMemory*> under_way;
-std::size_t total = 0;
+async::Stock& all_answers() {
+  static auto& all = *new async::Stock(kMost);
+  return all;
+}
 
 [[noreturn]] void refuse() {
   throw ClientError::longer_than_allowed("the answers of all remotes take too much memory, this one the most");
@@ -55,29 +52,12 @@ bool AnswerMemory::is_growing() const {
   return std::chrono::steady_clock::now() - last_piece_ < std::chrono::seconds(5);
 }
 
-AnswerMemory::~AnswerMemory() {
-  const std::lock_guard lock(mutex);
-  give_back();
-}
+AnswerMemory::AnswerMemory(const std::string& remote)
+    : holding_(all_answers(), remote, [gave_way = gave_way_] { gave_way.set(); }) {}
 
 void AnswerMemory::take(std::size_t bytes) {
-  const std::lock_guard lock(mutex);
-  if (!gave_way_.is_set()) {
-    under_way.insert(this);
-    size_ += bytes;
-    total += bytes;
-  }
-  while (total > kMost) {
-    AnswerMemory* largest = *std::ranges::max_element(under_way, {}, &AnswerMemory::size_);
-    largest->give_back();
-    largest->gave_way_.set();
-  }
+  holding_.hold(size_ += bytes);
   if (gave_way_.is_set()) refuse();
-}
-
-void AnswerMemory::give_back() {
-  total -= std::exchange(size_, 0);
-  under_way.erase(this);
 }
 
 }  // namespace client

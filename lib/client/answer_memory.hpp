@@ -1,6 +1,7 @@
 // The memory of one answer: its text, and what is read of it. All answers that are under way share 512 MiB, so that a
-// few remotes can't take it from the others; when it is used up, the largest answer gives way.
+// few remotes can't take it from the others (see async/holding.hpp).
 #pragma once
+#include "async/holding.hpp"
 #include "http/message.hpp"
 #include "json/memory.hpp"
 
@@ -8,9 +9,7 @@ namespace client {
 
 class AnswerMemory final : public json::Memory {
  public:
-  AnswerMemory() = default;
-  AnswerMemory(const AnswerMemory&) = delete;
-  ~AnswerMemory() override;
+  explicit AnswerMemory(const std::string& remote = {});  // whoever answers
 
   // The same text, counted while it comes. A long one ends with a ClientError as soon as it has to give way.
   static http::Body count(http::Body text, std::shared_ptr<AnswerMemory> memory);
@@ -21,11 +20,11 @@ class AnswerMemory final : public json::Memory {
   class Text;
 
   void take(std::size_t bytes) override;
-  void give_back();
 
   std::size_t size_ = 0;
   std::chrono::steady_clock::time_point last_piece_;
   async::Latch gave_way_;
+  async::Holding holding_;
 };
 
 }  // namespace client

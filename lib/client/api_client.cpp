@@ -3,9 +3,9 @@
 #include "client/client_error.hpp"
 #include "client/ticket.hpp"
 #include "daemon/state.hpp"
+#include "daemon/worker_task.hpp"
 #include "http/url.hpp"
 #include "json/reader.hpp"
-#include "logging/log.hpp"
 #include "text/utf8.hpp"
 
 namespace client {
@@ -59,7 +59,7 @@ std::string explanation(int status, std::string body) {
 // A silent remote must not hold up the end of the daemon. Only worker tasks go on until they are done.
 template <class T>
 Async<T> until_end_of_patience(Async<T> answer) {
-  if (logging::current_task_log) co_return co_await std::move(answer);
+  if (daemons::in_worker_task()) co_return co_await std::move(answer);
   auto first = co_await async::race(std::move(answer), daemons::end_of_patience_latch().wait());
   if (first.index() == 1) throw Error::http(503, "the remote did not answer before the daemon stopped");
   co_return std::get<0>(std::move(first));
@@ -137,7 +137,7 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
     request.body = std::move(*body);
   }
   const bool reads = request.method == "GET";
-  const auto memory = std::make_shared<AnswerMemory>();
+  const auto memory = std::make_shared<AnswerMemory>(url_);
   auto answer = async::with_time_limit(time_limit_, collect(std::move(request), memory));
   try {
     co_return co_await (reads ? until_end_of_patience(std::move(answer)) : std::move(answer));

@@ -135,6 +135,8 @@ TaskState create_task_state(const std::exception_ptr& error) {
   return dynamic_cast<TaskLogFile&>(*logging::current_task_log).end_state(sys::epoch_i64(), error);
 }
 
+bool in_worker_task() { return logging::current_task_log; }
+
 bool is_running_task(const identity::Upid& upid) { return find_running(upid) != nullptr; }
 
 void abort_local_worker(const identity::Upid& upid) {

@@ -52,6 +52,9 @@ Async<T> until_aborted(std::shared_ptr<const WorkerTask> task, Async<T> work) {
 // How the task that calls this would end now, with this error or none; for bodies that keep a record of it.
 TaskState create_task_state(const std::exception_ptr& error);
 
+// Whether what runs here belongs to a task, and so goes on while the daemon stops.
+bool in_worker_task();
+
 // Only tasks of this process that have not ended.
 bool is_running_task(const identity::Upid& upid);
 void abort_local_worker(const identity::Upid& upid);

@@ -26,6 +26,13 @@ std::string SocketAddress::text() const {
   return host + ":" + std::to_string(port);
 }
 
+std::string SocketAddress::party() const {
+  if (ip.is_v4() || ip.to_v6().is_v4_mapped()) return ip_text();
+  auto network = ip.to_v6().to_bytes();
+  std::fill(network.begin() + 8, network.end(), 0);
+  return ip::address_v6(network).to_string() + "/64";
+}
+
 std::optional<ip::address> parse_ip(std::string_view text) {
   boost::system::error_code error;
   auto address = ip::make_address(text, error);

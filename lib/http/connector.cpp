@@ -15,6 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr auto kLookUpTime = 20s;
 constexpr auto kConnectTime = 10s;  // for each address of a server
+constexpr auto kHeadStart = 300ms;  // of each address before the next one
 constexpr auto kPrepareTime = 20s;  // for the tunnel and the TLS handshake
 constexpr std::size_t kMostProxyAnswer = 32768;
 
@@ -33,24 +34,41 @@ void set_keepalive(Socket& socket, std::uint32_t seconds) {
     ::setsockopt(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, &idle, sizeof idle);
 }
 
-// Tries the addresses one after the other. `name` is what an error calls the server.
+// The first address that can be reached. A silent one holds up those after it by its head start only.
+Async<std::shared_ptr<Socket>> connect_to_any(std::vector<sys::Address> addresses) {
+  std::shared_ptr<Socket> first;
+  std::exception_ptr failure = std::make_exception_ptr(Error("it has no address"));
+  const async::Latch connected;
+  const std::vector<async::Latch> failed(addresses.size());
+  const auto attempt = [&](std::size_t i) -> Async<void> {
+    if (i > 0) co_await async::race(async::sleep(i * kHeadStart), failed[i - 1].wait());
+    try {
+      first = co_await async::with_time_limit(kConnectTime, connect_to(addresses[i]));
+      connected.set();
+    } catch (const std::exception&) {
+      failure = std::current_exception();
+      failed[i].set();
+    }
+  };
+  std::vector<Async<void>> attempts;
+  for (std::size_t i = 0; i < addresses.size(); ++i) attempts.push_back(attempt(i));
+  co_await async::race(async::all(std::move(attempts)), connected.wait());
+  if (!first) std::rethrow_exception(failure);
+  co_return first;
+}
+
+// `name` is what an error calls the server.
 Async<std::shared_ptr<Socket>> connect(std::string host, std::uint16_t port, std::string name,
                                        std::uint32_t keepalive_secs) {
-  std::string failure = "it has no address";
   try {
-    for (const sys::Address& address : co_await async::with_time_limit(kLookUpTime, resolve(host))) {
-      try {
-        auto socket = co_await async::with_time_limit(kConnectTime, connect_to(address.at_port(port)));
-        set_keepalive(*socket, keepalive_secs);
-        co_return socket;
-      } catch (const std::exception& error) {
-        failure = error.what();
-      }
-    }
+    std::vector<sys::Address> addresses = co_await async::with_time_limit(kLookUpTime, resolve(host));
+    for (sys::Address& address : addresses) address = address.at_port(port);
+    auto socket = co_await connect_to_any(std::move(addresses));
+    set_keepalive(*socket, keepalive_secs);
+    co_return socket;
   } catch (const std::exception& error) {
-    failure = error.what();
+    throw ConnectError("error connecting to {} - {}", name, error.what());
   }
-  throw ConnectError("error connecting to {} - {}", name, failure);
 }
 
 Async<void> read_tunnel_answer(Socket& socket) {

@@ -1,7 +1,5 @@
 #include "http/http2.hpp"
 
-#include <atomic>
-
 #include "http/http1.hpp"
 #include "text/number.hpp"
 
@@ -10,21 +8,11 @@ namespace http2 {
 
 using namespace std::chrono_literals;
 
-constexpr auto kBodyPause = 30s;      // for the next piece of a request's body to arrive
-constexpr auto kRestTime = 5s;        // for the rest of a body after the answer
-constexpr auto kStall = 60s;          // for the client to take something of an answer
-constexpr auto kLastStall = 5s;       // the same at a shutdown
-constexpr auto kCrowdStall = 1s;      // the same in a crowd
-constexpr std::size_t kCrowd = 1000;  // answers that wait for their clients, each with some 200 KiB of memory
+constexpr auto kRestTime = 5s;   // for the rest of a body after the answer
+constexpr auto kStall = 60s;     // for the client to take something of an answer
+constexpr auto kLastStall = 5s;  // the same at a shutdown
 
 namespace {
-
-// An answer whose client has yet to take a piece of it.
-struct Waiting {
-  Waiting() { ++all; }
-  ~Waiting() { --all; }
-  static inline std::atomic<std::size_t> all = 0;
-};
 
 class RequestBody : public Source {
  public:
@@ -58,7 +46,7 @@ Async<std::string> Connection::next_piece(Shared exchange) {
     submit(*exchange, {.status = 100}, false);
     flush();
   }
-  const auto end = Clock::now() + kBodyPause;
+  const auto begin = Clock::now(), end = exchange->patience.end();
   while (exchange->arrived.empty() && !exchange->all_arrived && !exchange->closed) {
     if (Clock::now() >= end) throw async::TimedOut("the peer is too slow");
     co_await exchange->arrival.wait(end);
@@ -66,6 +54,7 @@ Async<std::string> Connection::next_piece(Shared exchange) {
   if (exchange->arrived.empty() && !exchange->all_arrived)
     throw Error("the connection was closed in the middle of a message");
   std::string piece = std::exchange(exchange->arrived, {});
+  exchange->patience.count(piece.size(), begin);
   if (!exchange->closed) {
     nghttp2_session_consume(session_, exchange->id, piece.size());
     flush();
@@ -107,6 +96,7 @@ Async<void> Connection::read_frames() {
     const std::string arrived = std::exchange(socket_->input, {});
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(arrived.data());
     if (nghttp2_session_mem_recv(session_, bytes, arrived.size()) < 0) co_return;
+    socket_->forget_arrived();  // each request counts for itself
     for (Shared& exchange : std::exchange(requests_, {})) {
       ++responding_;
       exchange->answering.start(loop_, respond(exchange));
@@ -119,11 +109,13 @@ Async<void> Connection::read_frames() {
 Async<void> Connection::respond(Shared exchange) {
   struct Ending {
     std::shared_ptr<Connection> connection;
+    Shared exchange;
     ~Ending() {
+      connection->socket_->give_back(exchange->kept);
       --connection->responding_;
       connection->ended_.notify();
     }
-  } ending{shared_from_this()};
+  } ending{shared_from_this(), exchange};
   Request request = take_request(exchange);
   exchange->only_reads = only_reads(request);
   const bool to_head = request.method == "HEAD";
@@ -139,6 +131,7 @@ Async<void> Connection::respond(Shared exchange) {
   const bool with_body = !to_head && response.status != 204 && response.status != 304 && response.body.size() != 0;
   exchange->last_piece = !with_body || !response.body.streamed();
   submit(*exchange, response, with_body);
+  if (with_body) keep(*exchange, exchange->last_piece ? *response.body.size() : Socket::kWaitingAnswer);
   if (with_body && exchange->last_piece) exchange->piece = co_await response.body.next();
   flush();
   while (!exchange->closed) {
@@ -176,14 +169,12 @@ Async<void> Connection::respond(Shared exchange) {
 // Waits until the piece has left; false if the client takes none of it. Where it grants this answer a window, others on
 // the connection may come first.
 Async<bool> Connection::takes_piece(Exchange& exchange) {
-  const Waiting waiting;
   std::uint64_t before = 0;
   for (auto since = Clock::now(); !exchange.closed && exchange.sent < exchange.piece.size();) {
     const bool has_window = nghttp2_session_get_stream_remote_window_size(session_, exchange.id) > 0;
     const std::uint64_t taken = has_window ? taken_ : exchange.sent;
     if (std::exchange(before, taken) != taken) since = Clock::now();
-    const auto patience = Waiting::all > kCrowd ? kCrowdStall : shutdown_.is_set() ? kLastStall : kStall;
-    if (Clock::now() - since >= patience) co_return false;
+    if (Clock::now() - since >= (shutdown_.is_set() ? kLastStall : kStall)) co_return false;
     co_await exchange.departure.wait(Clock::now() + 1s);
   }
   co_return true;
@@ -193,7 +184,8 @@ Async<bool> Connection::takes_piece(Exchange& exchange) {
 
 Async<void> serve_http2(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
                         const async::Latch& shutdown) {
-  const auto connection = std::make_shared<http2::Connection>(std::move(socket), std::move(peer), service, shutdown);
+  const auto connection = std::make_shared<http2::Connection>(std::move(socket), std::move(peer), service, shutdown,
+                                                              co_await boost::asio::this_coro::executor);
   co_await connection->run();
 }
 

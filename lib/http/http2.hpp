@@ -17,6 +17,8 @@ struct Exchange {
 
   Request request;
   std::size_t head_size = 0;
+  std::size_t kept = 0;  // bytes that count as the client's
+  Patience patience;
   Signal arrival;
   std::string arrived;  // of the request's body, not yet taken
   bool all_arrived = false, unwanted = false, awaits_leave = false;
@@ -32,12 +34,13 @@ using Shared = std::shared_ptr<Exchange>;
 
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
-  Connection(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service, const async::Latch& shutdown)
+  Connection(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service, const async::Latch& shutdown,
+             async::Loop loop)
       : socket_(std::move(socket)),
         peer_(std::move(peer)),
         service_(service),
         shutdown_(shutdown),
-        loop_(socket_->handle().get_executor()) {}
+        loop_(std::move(loop)) {}
   ~Connection() { nghttp2_session_del(session_); }
 
   Async<void> run();
@@ -52,6 +55,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   int open(std::int32_t id);
   Shared find(std::int32_t id) const;
   int add_header(Exchange& exchange, std::string_view name, std::string value);
+  void take_head(const Shared& exchange);
+  void keep(Exchange& exchange, std::size_t bytes);
   void close(std::int32_t id);
 
   Async<void> read_frames();

@@ -7,9 +7,10 @@ namespace http::http2 {
 
 using namespace std::chrono_literals;
 
-constexpr std::uint32_t kMostStreams = 100;   // at once on one connection
-constexpr std::size_t kWriteSize = 64 << 10;  // frames are gathered up to this size
-constexpr auto kNotice = 5s;                  // for the client to send its requests elsewhere
+constexpr std::uint32_t kMostStreams = 100;     // at once on one connection
+constexpr std::size_t kWriteSize = 64 << 10;    // frames are gathered up to this size
+constexpr std::size_t kLeastMemory = 16 << 10;  // of a request until it is answered, besides its bytes
+constexpr auto kNotice = 5s;                    // for the client to send its requests elsewhere
 
 nghttp2_session* Connection::make_session(Connection* self) {
   static const auto callbacks = [] {
@@ -36,7 +37,7 @@ nghttp2_session* Connection::make_session(Connection* self) {
           const bool complete = frame->hd.flags & NGHTTP2_FLAG_END_STREAM;
           if (frame->hd.type == NGHTTP2_HEADERS && frame->headers.cat == NGHTTP2_HCAT_REQUEST) {
             exchange->all_arrived = complete;
-            static_cast<Connection*>(user)->requests_.push_back(exchange);
+            static_cast<Connection*>(user)->take_head(exchange);
           } else if (complete && (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS)) {
             exchange->all_arrived = true;
             exchange->arrival.notify();
@@ -49,6 +50,7 @@ nghttp2_session* Connection::make_session(Connection* self) {
           const Shared exchange = static_cast<Connection*>(user)->find(id);
           if (!exchange || exchange->unwanted) return nghttp2_session_consume(session, id, size);
           exchange->arrived.append(reinterpret_cast<const char*>(data), size);
+          static_cast<Connection*>(user)->keep(*exchange, size);
           exchange->arrival.notify();
           return 0;
         });
@@ -76,7 +78,7 @@ int Connection::open(std::int32_t id) {
   // Requests that were reset still run to their end, so a client could start any number of them.
   if (responding_ >= 2 * kMostStreams) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   exchanges_.emplace(id, std::make_shared<Exchange>(id));
-  socket_->read_until(Socket::kForever);
+  socket_->read_until(Clock::now() + kHeadTime);
   if (!shutdown_.is_set()) return 0;
   if (last_request_ == Clock::time_point::max()) {
     nghttp2_submit_shutdown_notice(session_);  // the client sends its next requests elsewhere, and loses none
@@ -115,6 +117,17 @@ int Connection::add_header(Exchange& exchange, std::string_view name, std::strin
   return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
 }
 
+void Connection::take_head(const Shared& exchange) {
+  socket_->read_until(Socket::kForever);
+  keep(*exchange, exchange->head_size + kLeastMemory);
+  requests_.push_back(exchange);
+}
+
+void Connection::keep(Exchange& exchange, std::size_t bytes) {
+  exchange.kept += bytes;
+  socket_->keep(bytes);
+}
+
 void Connection::close(std::int32_t id) {
   const Shared exchange = find(id);
   if (!exchange) return;
@@ -124,7 +137,7 @@ void Connection::close(std::int32_t id) {
   if (exchange->only_reads) exchange->answering.end();
   nghttp2_session_consume_connection(session_, exchange->arrived.size());
   exchanges_.erase(id);
-  if (exchanges_.empty()) socket_->read_idle(shutdown_);
+  exchanges_.empty() ? socket_->read_idle(shutdown_) : socket_->read_until(Socket::kForever);
 }
 
 static ssize_t read_piece(nghttp2_session*, std::int32_t, std::uint8_t* room, std::size_t size, std::uint32_t* flags,

@@ -1,5 +1,6 @@
 #include "http/records.hpp"
 
+#include "async/party.hpp"
 #include "async/work.hpp"
 #include "http/signal.hpp"
 
@@ -38,7 +39,7 @@ Body produced(std::function<Async<void>(Sink)> producer) {
     }
 
     Async<std::string> next() override {
-      if (!pipe_) start(co_await asio::this_coro::executor);
+      if (!pipe_) start(async::in_name_of(party_, co_await asio::this_coro::executor));
       while (pipe_->piece.empty() && !pipe_->ended) co_await pipe_->changed.wait();
       if (pipe_->piece.empty() && pipe_->error) std::rethrow_exception(pipe_->error);
       pipe_->changed.notify();
@@ -56,6 +57,7 @@ Body produced(std::function<Async<void>(Sink)> producer) {
     }
 
     std::function<Async<void>(Sink)> producer_;
+    const std::string party_ = async::current_party();  // who asked for it, whoever sends it
     std::shared_ptr<Sink::Pipe> pipe_;
     async::Work writing_;
   };

@@ -10,7 +10,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kHeadTime = 30s;  // from the first byte of a request to the end of its head
 constexpr auto kCloseTime = 5s;  // for the client to close after the last answer
 constexpr std::uint64_t kSkipped = 64 << 10;
 
@@ -44,10 +43,10 @@ class Exchange {
     failed_ = true;  // unless this goes well
     if (std::exchange(awaits_leave_, false)) co_await socket->write("HTTP/1.1 100 Continue\r\n\r\n");
     const auto begin = Clock::now();
-    socket->read_until(begin + patience_);
+    socket->read_until(patience_.end());
     std::string piece = co_await incoming.next_piece(*socket);
     socket->read_until(Socket::kForever);
-    patience_ += std::chrono::milliseconds(piece.size()) - (Clock::now() - begin);
+    patience_.count(piece.size(), begin);
     failed_ = false;
     co_return piece;
   }
@@ -69,7 +68,7 @@ class Exchange {
   std::shared_ptr<Socket> socket_;
   bool awaits_leave_ = false;  // the client sends its body only when asked to
   bool failed_ = false;
-  Clock::duration patience_ = 30s;  // left for waiting; every byte of the body adds a millisecond
+  Patience patience_;
 };
 
 class RequestBody : public Source {

@@ -3,13 +3,12 @@
 #include <array>
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <map>
-#include <mutex>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <sys/resource.h>
 #include <system_error>
 
+#include "async/party.hpp"
 #include "http/serve.hpp"
 #include "logging/log.hpp"
 
@@ -23,12 +22,19 @@ constexpr auto kDetectionTime = 10s;
 constexpr auto kHandshakeTime = 10s;
 constexpr auto kPauseAfterFailure = 100ms;  // accepting would fail again at once while no descriptor is free
 
+std::size_t most_descriptors() {
+  rlimit limit{};
+  getrlimit(RLIMIT_NOFILE, &limit);
+  return limit.rlim_cur;
+}
+
 // What all connections of one listening socket share. It ends with the last of them.
 struct Server {
   std::shared_ptr<TlsAcceptorSlot> tls;  // null without TLS
   Service service;
   AcceptorSettings settings;
   async::Latch shutdown, ended;
+  mutable async::Stock pending{std::min(settings.pending_limit - 1, most_descriptors() / 4)};
 
   ~Server() { ended.set(); }
 };
@@ -54,12 +60,6 @@ SocketAddress address_of(const sockaddr_storage& storage) {
     return {ip::address_v6(bytes), ntohs(v6.sin6_port)};
   }
   return {ip::address_v4(), 807};  // a unix socket has no address; logs show this one for it
-}
-
-std::size_t most_descriptors() {
-  rlimit limit{};
-  getrlimit(RLIMIT_NOFILE, &limit);
-  return limit.rlim_cur;
 }
 
 // Idle connections give way before the daemon runs out of descriptors, of which its own work needs some, too. The
@@ -95,47 +95,17 @@ std::optional<Accepted> accept_connection(int listener, const AcceptorSettings& 
   return accepted;
 }
 
-// Connections between accept and the end of their TLS handshake. Where there are too many, the one that has been silent
-// for the longest time gives way to the newcomer: thousands that never say a word lock nobody out.
-class Pending {
- public:
-  // The place must be given back before the socket is closed, or the next one with its number could be rejected.
-  static std::shared_ptr<void> take_place(std::shared_ptr<Pending> all, Accepted& accepted, std::size_t most) {
-    struct Place {
-      std::shared_ptr<Pending> all;
-      std::uint64_t number;
-      ~Place() { all->leave(number); }
-    };
-    return std::make_shared<Place>(all, all->enter({accepted.handle.native_handle(), accepted.peer}, most));
-  }
-
- private:
-  struct Client {
-    int descriptor;
-    SocketAddress peer;
-  };
-
-  std::uint64_t enter(Client client, std::size_t most) {
-    std::lock_guard lock(mutex_);
-    while (!clients_.empty() && clients_.size() >= most) {
-      const auto oldest = clients_.begin();
-      logging::error("[{}] connection rejected - too many open connections", oldest->second.peer.text());
-      ::shutdown(oldest->second.descriptor, SHUT_RDWR);
-      clients_.erase(oldest);
-    }
-    clients_.emplace(++latest_, std::move(client));
-    return latest_;
-  }
-
-  void leave(std::uint64_t number) {
-    std::lock_guard lock(mutex_);
-    clients_.erase(number);
-  }
-
-  std::mutex mutex_;
-  std::map<std::uint64_t, Client> clients_;  // in the order of their arrival
-  std::uint64_t latest_ = 0;
-};
+// Connections between accept and the end of their TLS handshake: thousands that never say a word lock nobody out. The
+// place must be given back before the socket is closed, or the next one with its number could be rejected.
+std::shared_ptr<void> take_place(async::Stock& pending, Accepted& accepted) {
+  const auto place = std::make_shared<async::Holding>(
+      pending, accepted.peer.party(), [descriptor = accepted.handle.native_handle(), peer = accepted.peer] {
+        logging::error("[{}] connection rejected - too many open connections", peer.text());
+        ::shutdown(descriptor, SHUT_RDWR);
+      });
+  place->hold(1);
+  return place;
+}
 
 // Looks at the first bytes without taking them: whoever serves the connection reads them again.
 Async<bool> starts_tls(Socket& socket) {
@@ -199,6 +169,7 @@ Async<void> open_connection(Shared server, Accepted accepted, std::shared_ptr<vo
     co_return;
   }
   pending.reset();
+  socket->count_for(accepted.peer.party());
   socket->serving.start(co_await asio::this_coro::executor, serve_requests(server, socket, accepted.peer, redirected));
 }
 
@@ -209,7 +180,6 @@ Async<void> wait_for_connection(asio::posix::stream_descriptor& listening) {
 Async<void> accept_connections(int listener, Shared server) {
   constexpr int kAtOnce = 64;  // then the loop's own connections have their turn
   const AcceptorSettings& settings = server->settings;
-  const auto pending = std::make_shared<Pending>();
   asio::posix::stream_descriptor listening(co_await asio::this_coro::executor, listener);
   listening.native_non_blocking(true);
   while (!server->shutdown.is_set()) {
@@ -219,21 +189,18 @@ Async<void> accept_connections(int listener, Shared server) {
       for (int i = 0; i < kAtOnce && !server->shutdown.is_set(); ++i) {
         auto accepted = accept_connection(listener, settings);
         if (!accepted) break;
-        const std::size_t descriptors = most_descriptors();
-        if (runs_short_of_descriptors(accepted->handle.native_handle(), descriptors))
-          Socket::end_longest_idle(accepted->handle.get_executor());
-        const std::size_t most_pending = std::min(settings.pending_limit - 1, descriptors / 4);
-        auto place = Pending::take_place(pending, *accepted, most_pending);
-        const async::Loop loop = accepted->handle.get_executor();
+        if (runs_short_of_descriptors(accepted->handle.native_handle(), most_descriptors())) Socket::end_largest();
+        auto place = take_place(server->pending, *accepted);
+        const async::Loop loop = async::in_name_of(accepted->peer.party(), accepted->handle.get_executor());
         async::spawn(loop, open_connection(server, std::move(*accepted), std::move(place)));
       }
     } catch (const std::exception& error) {
       logging::error("couldn't set up TCP socket: {}", error.what());
       failed = true;
     }
-    if (failed)
-      for (const async::Loop& loop : async::loops()) Socket::end_longest_idle(loop);
-    if (failed) co_await async::sleep(kPauseAfterFailure);
+    if (!failed) continue;
+    Socket::end_largest();
+    co_await async::sleep(kPauseAfterFailure);
   }
 }
 

@@ -21,7 +21,9 @@ using testing::AllOf, testing::EndsWith, testing::HasSubstr, testing::Not, testi
 // A blocking client that shares no code with the server.
 class Client {
  public:
-  explicit Client(std::uint16_t port) : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
+  explicit Client(std::uint16_t port, in_addr_t from = INADDR_LOOPBACK) : socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
+    const sockaddr_in own{.sin_family = AF_INET, .sin_addr = {htonl(from)}};
+    if (::bind(socket_, reinterpret_cast<const sockaddr*>(&own), sizeof own) != 0) throw Error("can't bind");
     sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
     timeval limit{.tv_sec = 20};
     ::setsockopt(socket_, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
@@ -273,18 +275,35 @@ TEST_F(ServerTest, OnlyReadingEndsWithItsClient) {
   EXPECT_EQ(given_up, 2);
 }
 
-TEST_F(ServerTest, ACrowdOfAnswersThatNobodyTakesGivesWay) {
+// One header of 4,000 bytes, which later requests repeat with a byte each.
+TEST_F(ServerTest, ACrowdOfLargeRequestsGivesWay) {
   start();
+  Client guest(port_, INADDR_LOOPBACK + 1);
+  guest.send("GET /1 HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/1");
+  const std::string header = "\x40\1x\x7f\xa1\x1e" + std::string(4000, 'x');
+  const auto request = [](int stream, const std::string& headers) {
+    const std::string block = "\x82\x86\x84\1\1h" + headers;
+    return std::string{0,
+                       static_cast<char>(block.size() >> 8),
+                       static_cast<char>(block.size()),
+                       1,
+                       5,
+                       0,
+                       0,
+                       0,
+                       static_cast<char>(stream)} +
+           block;
+  };
   std::deque<Client> crowd;
-  for (int i = 0; i < 11; ++i) {
-    crowd.emplace_back(port_).send(kHttp2Start + kNoWindow);
-    for (int stream = 1; stream < 200; stream += 2) crowd.back().send(get_root(stream));
+  for (int i = 0; i < 60; ++i) {
+    std::string requests = kHttp2Start + kNoWindow + request(1, header);
+    for (int stream = 3; stream < 200; stream += 2) requests += request(stream, std::string(15, '\xbe'));
+    crowd.emplace_back(port_).send(requests);
   }
-  const auto end = std::chrono::steady_clock::now() + 30s;
-  while (std::ranges::none_of(crowd, [](Client& client) { return client.has(kCancelled); })) {
-    ASSERT_LT(std::chrono::steady_clock::now(), end);
-    std::this_thread::sleep_for(10ms);
-  }
+  const auto begin = std::chrono::steady_clock::now();
+  crowd.front().read_all();
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);
+  guest.send("GET /2 HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/2");
 }
 
 TEST_F(ServerTest, LosesNoRequestWhileItEnds) {

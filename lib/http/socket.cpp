@@ -27,7 +27,9 @@ constexpr auto kLastIdle = 5s;
 constexpr auto kStall = 60s;
 constexpr std::size_t kKept = 1024;  // buffer of an idle connection
 constexpr std::size_t kLong = 8192;
-constexpr std::size_t kTurn = 64 << 10;  // read at once before the loop's other connections have theirs
+constexpr std::size_t kTurn = 64 << 10;         // read at once before the loop's other connections have theirs
+constexpr std::size_t kMostMemory = 256 << 20;  // for all clients
+constexpr std::size_t kOwnMemory = 32 << 10;    // of a connection; what it keeps counts in steps as large
 
 // One for each loop.
 class Watch : public asio::execution_context::service {
@@ -40,11 +42,6 @@ class Watch : public asio::execution_context::service {
   void add(Watched& member) {
     members_.push_back(member);
     if (!running_) tick();
-  }
-
-  void end_longest_idle() {
-    const auto longest = std::ranges::min_element(members_, {}, &Watched::idle_since);
-    if (longest != members_.end() && longest->idle_since() < Socket::kForever) longest->give_up();
   }
 
  private:
@@ -126,6 +123,7 @@ Async<void> Socket::handshake(Tls tls) {
 
 Async<std::string> Socket::read() {
   if (input.empty()) co_await fill();
+  forget_arrived();
   co_return std::exchange(input, {});
 }
 
@@ -134,9 +132,11 @@ Async<void> Socket::write(std::string data) {
     if (const auto sent = try_write(left)) {
       left.remove_prefix(*sent);
     } else {
+      keep(data.size() + kWaitingAnswer);
       stalled_since_ = Clock::now();
       co_await wait(sent.error());
       stalled_since_ = kForever;
+      give_back(data.size() + kWaitingAnswer);
     }
   }
   // A fast peer never makes a long answer wait, so the loop's other connections need this.
@@ -161,6 +161,8 @@ Async<bool> Socket::fill() {
   while (true) {
     const auto got = try_read();
     if (got) {
+      arrived_ += *got;
+      keep(*got);
       read_at_once_ += *got;
       if (read_at_once_ >= kTurn) {
         read_at_once_ = 0;
@@ -176,20 +178,38 @@ Async<bool> Socket::fill() {
 void Socket::read_until(Clock::time_point end) {
   read_end_ = end;
   closing_ = nullptr;
-  idle_since_ = kForever;
+  idle_ = false;
 }
+
+static async::Stock& memory_of_clients() {
+  static auto& all = *new async::Stock(kMostMemory);
+  return all;
+}
+
+void Socket::count_for(const std::string& client) {
+  memory_.emplace(memory_of_clients(), client,
+                  [descriptor = handle_.native_handle()] { ::shutdown(descriptor, SHUT_RDWR); });
+  memory_->hold(kOwnMemory);
+}
+
+void Socket::end_largest() { memory_of_clients().make_room(); }
+
+void Socket::keep(std::size_t bytes) {
+  const std::size_t steps = kept_ / kOwnMemory;
+  kept_ += bytes;
+  if (memory_ && kept_ / kOwnMemory != steps) memory_->hold((kept_ / kOwnMemory + 1) * kOwnMemory);
+}
+
+void Socket::give_back(std::size_t bytes) { keep(-bytes); }
+
+void Socket::forget_arrived() { give_back(std::exchange(arrived_, 0)); }
 
 void Socket::read_idle(const async::Latch& closing) {
-  idle_since_ = Clock::now();
-  read_end_ = idle_since_ + kIdle;
+  forget_arrived();
+  idle_ = true;
+  read_end_ = Clock::now() + kIdle;
   closing_ = &closing;
   shutdown_ = closing;
-}
-
-void Socket::end_longest_idle(const async::Loop& loop) {
-  asio::post(loop, [&watch = asio::use_service<Watch>(asio::query(loop, asio::execution::context))] {
-    watch.end_longest_idle();
-  });
 }
 
 bool Socket::peer_has_gone() {
@@ -199,6 +219,7 @@ bool Socket::peer_has_gone() {
 
 void Socket::close() {
   if (!handle_.is_open()) return;
+  memory_.reset();  // before another connection gets the descriptor's number
   if (tls_ && SSL_is_init_finished(tls_.get())) SSL_shutdown(tls_.get());
   forget_tls_errors();
   boost::system::error_code ignored;
@@ -206,6 +227,7 @@ void Socket::close() {
 }
 
 void Socket::break_off() {
+  memory_.reset();
   boost::system::error_code ignored;
   handle_.set_option(asio::socket_base::linger(true, 0), ignored);
   handle_.close(ignored);
@@ -286,8 +308,8 @@ void Socket::check(Clock::time_point now) {
 
 void Socket::give_up() {
   boost::system::error_code ignored;
-  if (idle_since_ < kForever && handle_.available(ignored) > 0) return;  // the next message came at the last moment
-  idle_since_ = kForever;
+  if (idle_ && handle_.available(ignored) > 0) return;  // the next message came at the last moment
+  idle_ = false;
   timed_out_ = true;
   handle_.cancel(ignored);
 }

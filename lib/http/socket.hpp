@@ -5,6 +5,7 @@
 #include <chrono>
 #include <openssl/ssl.h>
 
+#include "async/holding.hpp"
 #include "async/work.hpp"
 #include "http/message.hpp"
 #include "http/tls_client.hpp"
@@ -22,8 +23,6 @@ class Watched : public boost::intrusive::list_base_hook<boost::intrusive::link_m
  private:
   friend class Watch;
   virtual void check(Clock::time_point now) = 0;
-  virtual Clock::time_point idle_since() const = 0;  // in the future while it isn't
-  virtual void give_up() = 0;
 };
 
 // What OpenSSL says about its last failure on this thread.
@@ -51,12 +50,20 @@ class Socket final : public Stream, Watched {
   Async<bool> fill();            // appends what has arrived to `input`; false at the end
   std::string input;             // arrived and not yet taken
 
+  // The server's side of a connection: what the client makes us keep counts as his from now on. All clients share some
+  // memory; when that or the descriptors are used up, a connection of whoever keeps most ends.
+  void count_for(const std::string& client);
+  static void end_largest();
+  // What has arrived counts until this is called; read_idle() does so.
+  void forget_arrived();
+  void keep(std::size_t bytes);  // besides that; give_back() as many
+  void give_back(std::size_t bytes);
+  static constexpr std::size_t kWaitingAnswer = 192 << 10;  // what makes an answer, while the peer takes none of it
+
   // Reading throws TimedOut once `end` has passed.
   void read_until(Clock::time_point end);
   // The same for a connection between two messages: it may wait for 5 minutes, but only 5 s more once `closing` is set.
   void read_idle(const async::Latch& closing);
-  // Ends the wait of the connection that has been idle for the longest time on this loop. For any thread.
-  static void end_longest_idle(const async::Loop& loop);
 
   bool peer_has_gone();  // or will at least send nothing more
 
@@ -77,15 +84,16 @@ class Socket final : public Stream, Watched {
   Moved tls_result(int result) const;
   Async<void> wait(Readiness readiness);
   void check(Clock::time_point now) override;
-  Clock::time_point idle_since() const override { return idle_since_; }
-  void give_up() override;
+  void give_up();
   bool is_stalled(Clock::time_point now);
 
   Handle handle_;
   Tls tls_;
   Clock::time_point read_end_ = kForever;
   const async::Latch* closing_ = nullptr;
-  Clock::time_point idle_since_ = kForever;
+  bool idle_ = false;
+  std::optional<async::Holding> memory_;
+  std::size_t kept_ = 0, arrived_ = 0;
   std::optional<async::Latch> shutdown_;  // the last of those, also while the connection isn't idle
 
   // While a write waits: since when the peer has taken nothing, and how much was on the way then.

@@ -21,7 +21,7 @@ class TaskLog {
 };
 
 // The log of the worker task that this thread works for right now, or null. Coroutines carry it along (see async).
-inline thread_local std::shared_ptr<TaskLog> current_task_log;
+inline thread_local TaskLog* current_task_log = nullptr;
 
 enum class Output {
   kJournal,  // the system journal, or standard error where there is none

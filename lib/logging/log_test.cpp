@@ -95,11 +95,11 @@ TEST(Log, WorkerTasksHaveTheirOwnLog) {
       install_logger("LEVEL", output, "/nowhere");
       EXPECT_THROW(install_logger("LEVEL", output), Error);
       auto task = std::make_shared<Lines>();
-      current_task_log = task;
+      current_task_log = task.get();
       info("inside");
       error("failed\nbadly");
       debug("off");
-      current_task_log.reset();
+      current_task_log = nullptr;
       info("outside");
       if (task->messages != std::vector<std::string>{"inside", "failed\nbadly"}) fmt::print(stderr, "wrong task log");
     });

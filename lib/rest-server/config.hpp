@@ -14,7 +14,7 @@ struct Caller {
   std::shared_ptr<const router::UserInfo> users;
 };
 
-struct ApiConfig {
+struct ApiConfig : std::enable_shared_from_this<ApiConfig> {
   router::RpcEnvironmentType environment = router::RpcEnvironmentType::api_daemon;
   const router::Router* api = nullptr;  // below /api2/json and /api2/extjs
 

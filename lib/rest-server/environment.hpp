@@ -4,7 +4,6 @@
 
 namespace rest_server {
 
-// Logins are logged before their answer, while the server still has its configuration.
 router::RpcEnvironment new_rest_environment(const ApiConfig& config, const http::SocketAddress& client);
 
 }  // namespace rest_server

@@ -1,5 +1,6 @@
 #include "rest-server/pipeline.hpp"
 
+#include "async/party.hpp"
 #include "http/content_type.hpp"
 #include "http/deflate.hpp"
 #include "logging/log.hpp"
@@ -130,6 +131,21 @@ Async<http::Response> run_method(const ApiConfig& config, const Route& route, ht
   co_return response;
 }
 
+// An account with all its tokens, or the address of somebody without one.
+std::string party_of(const router::RpcEnvironment& env) {
+  return env.auth_id() ? env.auth_id()->substr(0, env.auth_id()->find('!')) : async::current_party();
+}
+
+Async<void> departure(router::RpcEnvironment env) {
+  while (!env.is_abandoned()) co_await async::sleep(1s);
+}
+
+Async<http::Response> unless_abandoned(const router::RpcEnvironment& env, Async<http::Response> answer) {
+  auto first = co_await async::race(std::move(answer), departure(env));
+  if (first.index() == 1) throw Error("the client has gone");
+  co_return std::get<0>(std::move(first));
+}
+
 Async<http::Response> serve_api(const ApiConfig& config, http::Request& request, const http::SocketAddress& client,
                                 std::string path) {
   Route route = find_route(config, request.method, path);
@@ -157,7 +173,9 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request& request,
 
   http::Response response;
   try {
-    response = co_await run_method(config, route, request, client, env);
+    auto answer = run_method(config, route, request, client, env);
+    if (method->ends_with_client) answer = unless_abandoned(env, std::move(answer));
+    response = co_await async::in_name_of(party_of(env), std::move(answer));
   } catch (...) {
     response = format_error(route.format, std::current_exception());
   }

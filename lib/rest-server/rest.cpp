@@ -1,5 +1,6 @@
 #include "rest-server/rest.hpp"
 
+#include "async/party.hpp"
 #include "logging/log.hpp"
 #include "rest-server/formatter.hpp"
 #include "rest-server/pipeline.hpp"
@@ -85,7 +86,7 @@ Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Requ
                  .client = client_of(*config, request)};
   http::Response response;
   try {
-    response = co_await handle_api_request(*config, request, entry.client);
+    response = co_await async::in_name_of(entry.client.party(), handle_api_request(*config, request, entry.client));
   } catch (...) {
     response = plain_error(std::current_exception());
   }

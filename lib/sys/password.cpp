@@ -3,8 +3,6 @@
 #include <crypt.h>
 #include <memory>
 #include <openssl/crypto.h>
-#include <semaphore>
-#include <thread>
 
 #include "sys/blocking.hpp"
 #include "sys/random.hpp"
@@ -17,11 +15,7 @@ static std::string crypt_password(std::string_view password, const std::string& 
   about_to_do(Duty::kPasswords, "hashing", "a password");
   auto work = std::make_unique<crypt_data>();
   std::string input(password.substr(0, CRYPT_MAX_PASSPHRASE_SIZE - 1));
-  // Each hash needs a processor and 16 MiB: hundreds of logins at once must not take all memory.
-  static std::counting_semaphore<> turns(std::max(1u, std::thread::hardware_concurrency()));
-  turns.acquire();
   const char* hash = crypt_r(input.c_str(), setting.c_str(), work.get());
-  turns.release();
   OPENSSL_cleanse(input.data(), input.size());
   if (!hash) throw Error("internal error: crypt_r returned null pointer");
   if (hash[0] == '*') throw Error("internal error: crypt_r returned invalid hash");

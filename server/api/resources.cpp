@@ -55,21 +55,15 @@ std::string write(server::RemoteResourcesEntry entry) {
   return schema::write_json(RemoteResources{entry.config.id, std::move(entry.error), std::move(entry.resources)});
 }
 
-// A list may be 60 MB long and stays in memory until its client has read it: each user gets only so many at once, on
-// each event loop.
-async::Semaphore lists_of(const std::string& user) {
-  constexpr std::size_t kAtOnce = 4;
-  static thread_local std::map<std::string, async::Semaphore> lists;
-  return lists.try_emplace(user, kAtOnce).first->second;
-}
+// One may be 60 MB long and stays in memory until its client has read it.
+const async::Semaphore lists({.permits = 64, .reserve = 3});
 
 // The first remotes are on their way to the client while the others are still read.
 Async<Written<std::vector<RemoteResources>>> list_resources(ListResources parameters, RpcEnvironment env) {
   auto plan = co_await server::plan_resources(
       {parameters.max_age, parameters.search, parameters.view, parameters.resource_type}, env);
-  const std::string user = env.auth_id().value_or("");
-  co_return Written<std::vector<RemoteResources>>{http::produced([plan, user](http::Sink sink) -> Async<void> {
-    const auto turn = co_await lists_of(user).acquire();
+  co_return Written<std::vector<RemoteResources>>{http::produced([plan](http::Sink sink) -> Async<void> {
+    const auto turn = co_await lists.acquire();
     std::string separator = "[";
     co_await server::show_resources(plan, write, [&](std::string remote) -> Async<void> {
       co_await sink.write(std::exchange(separator, ",") + remote);

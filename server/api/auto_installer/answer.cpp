@@ -122,7 +122,7 @@ Answer produce_answer(const std::string& token, SystemInfo posted) {
 
 Async<http::Response> make_response(std::string token, PostedInfo posted) {
   // When a whole rack boots, its machines wait here and not on threads that others need.
-  static thread_local const async::Semaphore turns(1);
+  static const async::Semaphore turns(1);
   std::exception_ptr failure;
   try {
     AnswerFetchData data;

@@ -90,7 +90,7 @@ Async<std::vector<apt::APTUpdateInfo>> get_versions(AtHost, RpcEnvironment) {
 
 // Each may take a minute, so that a crowd of them waits here and not on threads that others need.
 Async<std::string> get_changelog(GetChangelog<AtHost> parameters, RpcEnvironment) {
-  static thread_local const async::Semaphore turns(2);
+  static const async::Semaphore turns(4);
   const auto turn = co_await turns.acquire();
   co_return co_await async::blocking([=] { return apt::run_apt_changelog(parameters.name, parameters.version); });
 }
