@@ -1,6 +1,7 @@
 #include "server/jobs/jobs.hpp"
 
 #include "async/semaphore.hpp"
+#include "async/shared.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
 #include "server/host/memory.hpp"
@@ -61,20 +62,6 @@ Async<void> run_periodically(const Job& job, const Place& place) {
   co_await async::race(async::every(job.period, job.first, pass, failed), daemons::shutdown_latch().wait());
 }
 
-struct Outcome {
-  async::Latch ended;
-  std::exception_ptr error;
-};
-
-Async<void> run_once(const Job& job, const Place& place, std::shared_ptr<Outcome> outcome) {
-  try {
-    co_await async::race(run_in_turn(job, place), daemons::shutdown_latch().wait());
-  } catch (...) {
-    outcome->error = std::current_exception();
-  }
-  outcome->ended.set();
-}
-
 Async<JsonValue> run_named_job(std::optional<JsonValue> name) {
   if (!name || !name->is_string()) throw Error("the argument is the name of a job");
   co_await run_background_job(name->get<std::string>());
@@ -97,10 +84,10 @@ Async<void> run_background_job(std::string name) {
   const auto* job = std::ranges::find(kJobs, name, &Job::name);
   const auto place = places().find(name);
   if (place == places().end()) throw Error("no background job '{}' is running", name);
-  auto outcome = std::make_shared<Outcome>();
-  async::spawn(place->second.loop, run_once(*job, place->second, outcome));
-  co_await outcome->ended.wait();
-  if (outcome->error) std::rethrow_exception(outcome->error);
+  const auto run =
+      async::start(place->second.loop, async::race(run_in_turn(*job, place->second), daemons::shutdown_latch().wait()));
+  co_await run->ended.wait();
+  run->value();
 }
 
 void register_job_command(daemons::CommandSocket& commands) {
