@@ -35,8 +35,11 @@ def test_the_banner_names_the_addresses(addresses, body):
     assert Path("/etc/issue").read_text() == BANNER % body
 
 
-def checklist(*, version="1.1.1", kernel="6.14.8-2-vxq", active=(), suites=("bookworm", "bookworm-security"), dkms="") -> str:
+def checklist(*, release="bookworm", version="1.1.1", kernel="6.8.12-4-vxq", active=(),
+              suites=("bookworm", "bookworm-security"), dkms="") -> str:
     """The findings on such a host, without colours."""
+    Path("/etc/os-release").unlink()  # which links to a file of /usr
+    Path("/etc/os-release").write_text(f"VERSION_CODENAME={release}\n")
     installed = f"Package: quorvex-fleet-console\nStatus: install ok installed\nVersion: {version}\nArchitecture: all\n" \
                 "Maintainer: nobody <nobody@example.org>\nDescription: the console\n\n"
     status = Path("/var/lib/dpkg/status")
@@ -56,7 +59,8 @@ def checklist(*, version="1.1.1", kernel="6.14.8-2-vxq", active=(), suites=("boo
 
 def test_a_host_is_checked_before_its_upgrade(console):
     good = checklist(active=["zek-apid", "zek-privd", "chrony.service"])
-    for line in ("PASS: Already upgraded to 1.1", "PASS: running new kernel '6.14.8-2-vxq' after upgrade.",
+    for line in ("PASS: 'quorvex-fleet-console' has version >= 0.1.11",
+                 "PASS: running kernel '6.8.12-4-vxq' is considered suitable for upgrade.",
                  "PASS: systemd unit 'zek-apid' is in state 'active'", "PASS: Detected active time synchronisation unit",
                  "PASS: found no suite mismatch", "PASS: no dkms modules found"):
         assert f"\n{line}\n" in good
@@ -74,10 +78,14 @@ def test_a_host_is_checked_before_its_upgrade(console):
         assert f"\n{line}" in bad
     assert "FAIL: could not match" in checklist(version="1")
 
+    upgraded = checklist(release="trixie", kernel="6.14.8-2-vxq")
+    assert "\nPASS: Already upgraded to 1.1\n" in upgraded
+    assert "\nPASS: running new kernel '6.14.8-2-vxq' after upgrade.\n" in upgraded
+
 
 def test_the_daily_job_refreshes_the_packages(console, client):
     stand_in("apt-get", "echo asked for packages")
-    assert run(PROGRAMS / "zek-daily-update").stdout.startswith("updating apt package database\n")
+    assert run(PROGRAMS / "zek-daily-update").stdout.endswith("updating apt package database\n")
     task = next(task for task in client.get("nodes/localhost/tasks") if task["worker_type"] == "aptupdate")
     assert task["status"] == "OK"
     stand_in("apt-get", "touch /run/updated; echo no network >&2; exit 100")

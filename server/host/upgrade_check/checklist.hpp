@@ -31,7 +31,7 @@ class Checklist {
   std::array<std::uint64_t, 6> counts_{};  // by grade
 };
 
-// Returns whether the console is upgraded already.
+// Returns whether the host is upgraded already.
 bool check_package_versions(Checklist& list);
 
 void check_miscellaneous(Checklist& list, bool is_upgraded);

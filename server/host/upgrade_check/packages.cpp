@@ -1,6 +1,7 @@
 #include <fmt/ranges.h>
 #include <re2/re2.h>
 
+#include "apt/files.hpp"
 #include "apt/updates.hpp"
 #include "server/host/upgrade_check/checklist.hpp"
 #include "text/error.hpp"
@@ -49,7 +50,7 @@ void check_updates(Checklist& list) {
   list.warn(fmt::format("updates for the following packages are available:\n      {}", fmt::join(names, ", ")));
 }
 
-bool check_console(Checklist& list, const Packages& packages) {
+void check_console(Checklist& list, const Packages& packages, bool is_upgraded) {
   list.info(fmt::format("Checking {} package version..", kPackage));
   const auto* console = find(packages, kPackage);
   Version version;
@@ -58,9 +59,8 @@ bool check_console(Checklist& list, const Packages& packages) {
   } else if (!RE2::PartialMatch(*console->OldVersion, R"(^(\d+)\.(\d+)[.-](\d+))", &version[0], &version[1],
                                 &version[2])) {
     list.fail(fmt::format("could not match the '{}' package version, is it installed?", kPackage));
-  } else if (std::pair(version[0], version[1]) > std::pair(kMinimum[0], kMinimum[1])) {
+  } else if (is_upgraded) {
     list.pass(fmt::format("Already upgraded to {}.{}", version[0], version[1]));
-    return true;
   } else {
     const bool is_enough = version >= kMinimum;
     const std::string finding =
@@ -68,7 +68,6 @@ bool check_console(Checklist& list, const Packages& packages) {
                     fmt::join(kMinimum, "."));
     is_enough ? list.pass(finding) : list.fail(finding);
   }
-  return false;
 }
 
 void check_kernel(Checklist& list, const Packages& packages, bool is_upgraded) {
@@ -97,7 +96,8 @@ bool check_package_versions(Checklist& list) {
   list.begin_section("CHECKING VERSION INFORMATION FOR QUORVEX-FLEET-CONSOLE PACKAGES");
   check_updates(list);
   const Packages packages = apt::read_package_lists().product;
-  const bool is_upgraded = check_console(list, packages);
+  const bool is_upgraded = apt::read_debian_codename() > apt::parse_debian_codename(kOldSuite);
+  check_console(list, packages, is_upgraded);
   check_kernel(list, packages, is_upgraded);
   return is_upgraded;
 }
