@@ -14,7 +14,7 @@ import pytest
 
 from tests.authority import BINDING, DIRECTORY, KEY, MANAGEMENT, Authority
 from tests.client import task_path
-from tests.console import CONFIG, PROGRAMS, Console, clear, run, wait_for
+from tests.console import CONFIG, PROGRAMS, Console, clear, run, stand_in, wait_for
 
 ACME = CONFIG / "acme"
 CERTIFICATE = "nodes/localhost/certificates/acme/certificate"
@@ -200,16 +200,41 @@ def test_a_stopped_order_takes_back_what_it_has_set_up(client):
     HELPER.write_text(helper)
 
 
+def install_certificate_for(client, days: int) -> None:
+    pair = run("openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-days",
+               days, "-subj", "/CN=console", "-keyout", "-").stdout
+    client.post("nodes/localhost/certificates/custom", certificates=pair, key=pair)
+
+
 def test_renewal_is_for_certificates_that_end_soon(client):
     for days, state in ((31, None), (29, "OK")):
-        pair = run("openssl", "req", "-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:P-256", "-nodes", "-days",
-                   days, "-subj", "/CN=console", "-keyout", "-").stdout
-        client.post("nodes/localhost/certificates/custom", certificates=pair, key=pair)
+        install_certificate_for(client, days)
         if state:
             assert outcome(client, client.put(CERTIFICATE)) == (
                 "OK", ["No domains configured to be ordered from an ACME server.", "TASK OK"])
         else:
             assert "does not expire within the next 30 days" in client.refusal("PUT", CERTIFICATE)
+
+
+def test_the_nightly_job_renews_and_tells_when_it_can_not(client, authority):
+    stand_in("apt-get", "echo asked >>/run/asked")
+
+    def status_of(program: str, *words: str) -> int:
+        return subprocess.run([PROGRAMS / program, *words],
+                              env=os.environ | {"SSL_CERT_FILE": str(authority.certificate)}).returncode
+
+    register(client)
+    client.put("config/certificate", acmedomain0="nightly.test")
+    install_certificate_for(client, 29)
+    assert status_of("zek-daily-update") == 0
+    assert "DNS:nightly.test" in served_names()
+    authority.stop()
+    assert status_of("zek-admin", "acme", "certificate", "revoke") == 255
+    assert "DNS:nightly.test" in served_names()
+    install_certificate_for(client, 29)
+    assert status_of("zek-daily-update") == 1
+    assert Path("/run/asked").read_text() == "asked\nasked\n"
+    authority.start()
 
 
 def test_certificates_are_managed_from_a_shell(client, authority, tmp_path):
@@ -239,8 +264,13 @@ def test_certificates_are_managed_from_a_shell(client, authority, tmp_path):
     client.put("config/certificate", acme="account=shell", acmedomain0="shell.test")
     acme("certificate", "order", "--force")
     assert "DNS:shell.test" in served_names()
+    pair = {path: path.read_bytes() for path in (CONFIG / "auth/api.key", CONFIG / "auth/api.pem")}
+    for _ in range(2):  # the authority has revoked it already when the second one asks
+        acme("certificate", "revoke")
+        assert "DNS:shell.test" not in served_names()
+        for path, content in pair.items():
+            path.write_bytes(content)
     acme("certificate", "revoke")
-    assert "DNS:shell.test" not in served_names()
     assert acme("certificate", "order") == "Certificate does not expire within the next 30 days, not renewing.\n"
     client.put("config/certificate", acme="account=nobody")
     assert "Error: acme account 'nobody' does not exist\n" in acme("certificate", "order", "--force", status=255)

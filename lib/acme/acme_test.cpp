@@ -139,10 +139,10 @@ struct RecordingPlugin : ChallengePlugin {
   std::string id;
 };
 
-std::string authorization(std::string_view status) {
+std::string authorization(std::string_view status, std::string_view error = "") {
   return fmt::format(R"({{"identifier":{{"type":"dns","value":"a.test"}},"status":"{}","challenges":[)"
-                     R"({{"type":"http-01","status":"pending","url":"{{}}/challenge","token":"t"}}]}})",
-                     status);
+                     R"({{"type":"http-01","status":"pending","url":"{{}}/challenge","token":"t"{}}}]}})",
+                     status, error);
 }
 std::string order(std::string_view status, std::string_view more = R"(,"certificate":"{}/certificate")") {
   return fmt::format(R"({{"status":"{}","identifiers":[{{"type":"dns","value":"a.test"}}],)"
@@ -173,12 +173,22 @@ TEST(AcmeOrder, EndsWhateverTheAuthorityDoes) {
        3855s,
        50s},
       {"fine",
-       {{"/authorization", {{.body = authorization("pending")}, {.body = authorization("invalid")}}}},
-       "validating challenge 'URL/challenge' failed - status: Invalid",
+       {{"/authorization",
+         {{.body = authorization("pending")}, {.body = authorization("invalid", R"(,"error":)" + problem("urn:x"))}}}},
+       "validating challenge 'URL/challenge' failed - status: Invalid - urn:x: why",
        "setup teardown",
        5s},
       {"fine", {{"/challenge", {{500, "<html>"}}}}, "error status with improper error ACME resp", "setup teardown", 0s},
-      {"sticky", {{"/order", {{.body = order("invalid")}}}}, "order status: Invalid", "setup teardown", 5s},
+      {"sticky",
+       {{"/order", {{.body = order("invalid", R"(,"error":)" + problem("urn:x"))}}}},
+       "order status: Invalid - urn:x: why",
+       "setup teardown",
+       5s},
+      {"unused",
+       {{"/new-order", {{201, R"({"identifiers":[],"authorizations":["{}/authorization","{}/authorization"]})"}}}},
+       "the authority wants 2 proofs for 1 names",
+       "",
+       0s},
       {"fine",
        {{"/order", {{.body = order("ready")}, {.body = order("processing")}}}},
        "order status: still Processing after an hour",

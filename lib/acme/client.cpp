@@ -14,8 +14,12 @@ constexpr auto kTimeLimit = 1min;       // for one exchange
 constexpr std::size_t kMost = 1 << 20;  // bytes of an answer
 constexpr int kAttempts = 3;
 
-struct BadNonce : Error {
-  BadNonce() : Error("bad nonce, please retry with a new nonce") {}
+constexpr std::string_view kBadNonce = "urn:ietf:params:acme:error:badNonce",
+                           kAlreadyRevoked = "urn:ietf:params:acme:error:alreadyRevoked";
+
+struct Refusal : Error {
+  explicit Refusal(const ErrorResponse& response) : Error("{}", response.text()), type(response.type) {}
+  std::string type;
 };
 
 Error misbehaved(std::string_view how) { return Error("Acme Server API misbehaved: {}", how); }
@@ -28,11 +32,8 @@ Error misbehaved(std::string_view how) { return Error("Acme Server API misbehave
   } catch (const Error& error) {
     throw Error("error status with improper error ACME response: {}", error.message());
   }
-  if (response.type == "urn:ietf:params:acme:error:badNonce") {
-    if (got_nonce) throw BadNonce();
-    throw misbehaved("badNonce without a new Replay-Nonce header");
-  }
-  throw Error("{}{}{}", response.type, response.detail ? ": " : "", response.detail.value_or(""));
+  if (response.type == kBadNonce && !got_nonce) throw misbehaved("badNonce without a new Replay-Nonce header");
+  throw Refusal(response);
 }
 
 std::optional<std::string> readable_header(const http::Response& response, const char* name, const char* label) {
@@ -138,8 +139,8 @@ Async<AcmeClient::Answer> AcmeClient::post(const char* purpose, std::string url,
     const auto token = keys::sign_token(own.key, header, payload);
     try {
       co_return co_await exchange(purpose, {.method = "POST", .target = url, .body = token.to_json()}, {accepted});
-    } catch (const BadNonce&) {
-      // The refusal has brought a new one.
+    } catch (const Refusal& refusal) {
+      if (refusal.type != kBadNonce) throw;  // otherwise it has brought a new one
     }
   }
   throw Error("kept getting a badNonce error!");
@@ -204,8 +205,12 @@ Async<std::string> AcmeClient::download_certificate(std::string url) {
 Async<void> AcmeClient::revoke_certificate(std::string certificate) {
   const auto url = (co_await fetch_directory()).revokeCert;
   if (!url) throw Error("no 'revokeCert' URL specified by provider");
-  co_await post("revoke the certificate", *url,
-                fmt::format(R"({{"certificate":"{}"}})", text::to_base64_url(certificate)));
+  try {
+    co_await post("revoke the certificate", *url,
+                  fmt::format(R"({{"certificate":"{}"}})", text::to_base64_url(certificate)));
+  } catch (const Refusal& refusal) {
+    if (refusal.type != kAlreadyRevoked) throw;
+  }
 }
 
 std::string AcmeClient::key_authorization(std::string_view token) const {

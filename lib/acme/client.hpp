@@ -37,7 +37,7 @@ class AcmeClient {
   Async<void> trigger_challenge(std::string url);
   Async<void> finalize_order(std::string url, std::string request);  // in DER
   Async<std::string> download_certificate(std::string url);          // the chain in PEM
-  Async<void> revoke_certificate(std::string certificate);           // in DER
+  Async<void> revoke_certificate(std::string certificate);           // in DER; fine if it was
 
   // What proves that a challenge was set up for this account.
   std::string key_authorization(std::string_view token) const;

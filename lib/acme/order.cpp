@@ -9,13 +9,22 @@ namespace {
 using namespace std::chrono_literals;
 using daemons::until_aborted;
 
-constexpr auto kPatience = 1h;  // with a status that doesn't change
+constexpr auto kPatience = 1h;
 constexpr int kLostFinalizations = 5;
 
 std::string shown(auto status) {
   std::string name(schema::name_of(status));
   name[0] = static_cast<char>(std::toupper(name[0]));
   return name;
+}
+
+// What the authority tells beside a status that ends all.
+std::string reason(const std::optional<ErrorResponse>& error) { return error ? " - " + error->text() : ""; }
+
+std::string reason(const Authorization& authorization) {
+  const auto failed =
+      std::ranges::find_if(authorization.challenges, [](const auto& one) { return one.error.has_value(); });
+  return failed == authorization.challenges.end() ? "" : reason(failed->error);
 }
 
 class Order {
@@ -38,6 +47,9 @@ class Order {
     for (const AcmeDomain& entry : wanted_.domains) names.push_back(text::to_lower(entry.domain));
     order_ = co_await client_.place_order(std::move(names));
     logging::info("Order URL: {}", order_.url);
+    if (order_.data.authorizations.size() > wanted_.domains.size())
+      throw Error("the authority wants {} proofs for {} names", order_.data.authorizations.size(),
+                  wanted_.domains.size());
   }
 
   Async<void> authorize(std::string url) {
@@ -82,10 +94,11 @@ class Order {
     const auto end = now() + kPatience;
     co_await sleep(5s);
     while (true) {
-      const AuthorizationStatus status = (co_await client_.fetch_authorization(url)).status;
-      if (status == AuthorizationStatus::valid) co_return;
-      if (status != AuthorizationStatus::pending)
-        throw Error("validating challenge '{}' failed - status: {}", challenge, shown(status));
+      const Authorization authorization = co_await client_.fetch_authorization(url);
+      if (authorization.status == AuthorizationStatus::valid) co_return;
+      if (authorization.status != AuthorizationStatus::pending)
+        throw Error("validating challenge '{}' failed - status: {}{}", challenge, shown(authorization.status),
+                    reason(authorization));
       if (now() >= end) throw Error("validating challenge '{}' failed - still pending after an hour", challenge);
       logging::info("Status is still 'pending', trying again in 10 seconds");
       co_await sleep(10s);
@@ -106,12 +119,10 @@ class Order {
   // Until the order is valid.
   Async<void> finalize(std::string request) {
     int lost = 0;
-    OrderStatus last = {};
-    auto end = now() + kPatience;
+    const auto end = now() + kPatience;
     while (true) {
       order_.data = co_await client_.fetch_order(order_.url);
       const OrderStatus status = order_.data.status.value_or(OrderStatus::fresh);
-      if (status != std::exchange(last, status)) end = now() + kPatience;
       if (now() >= end) throw Error("order status: still {} after an hour", shown(status));
       auto pause = 5s;
       switch (status) {
@@ -135,7 +146,7 @@ class Order {
           logging::info("valid");
           co_return;
         default:
-          throw Error("order status: {}", shown(status));
+          throw Error("order status: {}{}", shown(status), reason(order_.data.error));
       }
       co_await sleep(pause);
     }

@@ -13,7 +13,7 @@ struct CertificateOrder {
 };
 
 // Runs in a worker task and ends at once when that is asked to stop, after taking back what it has set up. Waits for an
-// hour at most for a status that doesn't change. The certificate is what the authority has sent: check it.
+// hour at most for each proof, and for the signature. The certificate is what the authority has sent: check it.
 Async<keys::CertificatePair> order_certificate(std::shared_ptr<const daemons::WorkerTask> task, CertificateOrder order);
 
 }  // namespace acme

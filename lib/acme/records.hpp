@@ -116,12 +116,24 @@ struct Identifier {
   static constexpr auto fields() { return schema::members<&Identifier::type, &Identifier::value>; }
 };
 
+struct ErrorResponse {
+  std::string type;
+  std::optional<std::string> detail;
+  std::optional<JsonValue> subproblems;
+
+  std::string text() const { return detail ? type + ": " + *detail : type; }
+
+  static constexpr auto fields() {
+    return schema::members<&ErrorResponse::type, &ErrorResponse::detail, &ErrorResponse::subproblems>;
+  }
+};
+
 struct OrderData {
   std::optional<OrderStatus> status;
   std::optional<std::string> expires;
   std::vector<Identifier> identifiers;
   std::optional<std::string> notBefore, notAfter;
-  std::optional<JsonValue> error;
+  std::optional<ErrorResponse> error;
   std::vector<std::string> authorizations;
   std::optional<std::string> finalize, certificate;
 
@@ -138,11 +150,13 @@ struct Challenge {
   std::string type;
   ChallengeStatus status = {};
   std::string url;
+  std::optional<ErrorResponse> error;
   schema::OtherMembers extra;
 
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{members<&Challenge::type, &Challenge::status, &Challenge::url>, others<&Challenge::extra>()};
+    return Fields{members<&Challenge::type, &Challenge::status, &Challenge::url, &Challenge::error>,
+                  others<&Challenge::extra>()};
   }
 };
 
@@ -159,16 +173,6 @@ struct Authorization {
     return Fields{members<&Authorization::identifier, &Authorization::status, &Authorization::expires,
                           &Authorization::challenges>,
                   field<&Authorization::wildcard>().defaulted()};
-  }
-};
-
-struct ErrorResponse {
-  std::string type;
-  std::optional<std::string> detail;
-  std::optional<JsonValue> subproblems;
-
-  static constexpr auto fields() {
-    return schema::members<&ErrorResponse::type, &ErrorResponse::detail, &ErrorResponse::subproblems>;
   }
 };
 

@@ -66,7 +66,8 @@ void store_package_state(const PackageLists& lists, bool notify) {
 
 void update_apt_database(UpdateDatabase options, std::function<bool()> is_given_up) {
   if (!options.quiet) logging::info("starting apt-get update");
-  const auto result = sys::execute({.arguments = {"apt-get", "update"}, .is_given_up = std::move(is_given_up)});
+  const auto result = sys::execute(
+      {.arguments = {"apt-get", "update"}, .time_limit = std::chrono::hours(1), .is_given_up = std::move(is_given_up)});
   if (!options.quiet) logging::info("{}", result.output);
   if (WIFSIGNALED(result.wait_status)) throw Error("terminated by signal");
   // What could be fetched counts, so a source that fails is no reason to give up. APT's own exit code is often 0 then.

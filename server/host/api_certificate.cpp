@@ -1,7 +1,5 @@
 #include "server/host/api_certificate.hpp"
 
-#include "daemon/command_socket.hpp"
-#include "daemon/pid_file.hpp"
 #include "logging/log.hpp"
 #include "server/host/daemons.hpp"
 #include "server/host/resolv_conf.hpp"
@@ -80,8 +78,19 @@ void finish_or_undo() {
 
 // The root domain stands for none.
 std::optional<std::string> read_search_domain() {
-  const auto domain = read_resolv_conf().settings.search;
-  return domain == "." ? std::nullopt : domain;
+  try {
+    const auto domain = read_resolv_conf().settings.search;
+    return domain == "." ? std::nullopt : domain;
+  } catch (const Error& error) {
+    logging::warn("the certificate has no search domain: {}", error.message());
+    return {};
+  }
+}
+
+// Has the API daemon serve new connections with the files as they are now. Throws where it can't.
+Async<void> reload_certificate() {
+  if (!co_await tell_daemon(kApiPidFile, "reload-certificate"))
+    logging::info("the API daemon doesn't run now; it will serve with the new certificate");
 }
 
 }  // namespace
@@ -127,10 +136,6 @@ void regenerate_self_signed_certificate(bool force) {
       keys::create_self_signed_certificate("Quorvex Fleet Console", sys::nodename(), read_search_domain()));
 }
 
-Async<void> send_reload_certificate_command() {
-  co_await daemons::send_control_command(daemons::read_pid_file(kApiPidFile), "reload-certificate");
-}
-
 keys::CertificateInfo read_certificate_info() {
   return keys::certificate_info_from_pem("proxy.pem", sys::read_named_file(kCertificateFile));
 }
@@ -140,7 +145,7 @@ Async<void> install_certificate(std::string certificates, std::optional<std::str
     const std::string key = private_key ? *private_key : sys::read_named_file(kCertificateKeyFile);
     write_api_certificate_files(keys::checked_pair(certificates, key));
   });
-  co_await send_reload_certificate_command();
+  co_await reload_certificate();
 }
 
 Async<void> remove_certificate() {
@@ -151,7 +156,7 @@ Async<void> remove_certificate() {
       logging::error("failed to remove certificate private key {} - {}", text::quoted(kCertificateKeyFile), missing);
     regenerate_self_signed_certificate(true);
   });
-  co_await send_reload_certificate_command();
+  co_await reload_certificate();
 }
 
 }  // namespace server

@@ -26,9 +26,6 @@ void finish_interrupted_replacement();
 // Keeps what exists unless forced.
 void regenerate_self_signed_certificate(bool force);
 
-// Has the running API daemon serve new connections with the files as they are now. Throws where it can't.
-Async<void> send_reload_certificate_command();
-
 keys::CertificateInfo read_certificate_info();
 
 // Writes the pair, if it is one, and has the daemon serve with it. Without a key, the present one must fit.

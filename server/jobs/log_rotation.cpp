@@ -1,7 +1,5 @@
 #include "server/jobs/log_rotation.hpp"
 
-#include "daemon/command_socket.hpp"
-#include "daemon/pid_file.hpp"
 #include "daemon/task_list.hpp"
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
@@ -14,29 +12,14 @@ namespace server {
 namespace {
 
 constexpr const char *kType = "logrotate", *kId = "access-log_and_task-archive", *kSchedule = "00:00";
-constexpr std::chrono::seconds kPatience(10);
 constexpr std::uint64_t kMostArchiveBytes = (512 << 10) - 1, kMostLogBytes = (32 << 20) - 1;
-
-// Whoever is taking over from another process just now may have the old file open already, but listens a little later.
-Async<void> send_reopen_command(const char* pid_file, std::string command) {
-  const auto end = std::chrono::steady_clock::now() + kPatience;
-  while (true) {
-    try {
-      co_await daemons::send_control_command(daemons::read_pid_file(pid_file), command);
-      co_return;
-    } catch (const daemons::Unanswered&) {
-      if (std::chrono::steady_clock::now() > end) throw;
-    }
-    co_await async::sleep(std::chrono::milliseconds(100));
-  }
-}
 
 // Both daemons write to these logs. Each is told, whatever becomes of the other: it would go on with the old file.
 Async<void> reopen_log(std::string command) {
   constexpr std::array<std::pair<const char*, const char*>, 2> kDaemons{
       {{"zek-apid", kApiPidFile}, {"zek-privd", kPrivilegedPidFile}}};
   const auto results =
-      co_await async::on_all(kDaemons, [&](const auto& daemon) { return send_reopen_command(daemon.second, command); });
+      co_await async::on_all(kDaemons, [&](const auto& daemon) { return tell_daemon(daemon.second, command); });
   std::string failures;
   for (std::size_t i = 0; i < results.size(); ++i)
     if (!results[i])
