@@ -16,7 +16,8 @@ CHANGELOG = "hostname (9999) stable; urgency=low\n\n  * Names are shorter.\n"
 PACKAGES = "\n".join(
     f"Package: {name}\nVersion: 9999\nArchitecture: all\nMaintainer: Nobody <nobody@example.com>\nDescription: {name}\n"
     f"Filename: {name}.deb\nSize: 1\nSHA256: {'0' * 64}\n{more}" for name, more in (
-        ("hostname", "Depends: fleet-helper\n"), ("fleet-helper", ""), ("unwanted", "")))
+        ("hostname", "Depends: fleet-helper | unwanted, unwanted | bash, nobody-has-it | fleet-helper\n"),
+        ("fleet-helper", ""), ("unwanted", "")))
 
 
 @pytest.fixture(scope="module")
@@ -90,7 +91,7 @@ def test_apt_reads_the_same_from_files_that_the_console_has_written(client, repo
     others = (SOURCES / "tests.list").read_bytes()
 
     def sources() -> list[str]:
-        return sorted(run("apt-get", "update", "--print-uris").stdout.splitlines())
+        return sorted(run("apt-get", "update", "--print-uris", "-o", "Acquire::Languages=none").stdout.splitlines())
 
     def entries() -> dict[str, list]:
         files = {file["path"]: file["repositories"] for file in client.get(f"{APT}/repositories")["files"]}
@@ -98,14 +99,20 @@ def test_apt_reads_the_same_from_files_that_the_console_has_written(client, repo
             entry["Options"] = [option for option in entry.get("Options", []) if option["Key"] != "Enabled"]
         return files
 
-    before, read = sources(), entries()
+    before, read, digest = sources(), entries(), client.get(f"{APT}/repositories")["digest"]
     assert len(before) == 30
+    (SOURCES / "odd.list").chmod(0o600)  # as where it holds a password
     for path in SOURCES / "odd.list", SOURCES / "odd.sources":
         for index, entry in enumerate(read[str(path)]):
             for enabled in not entry["Enabled"], entry["Enabled"]:
                 client.post(f"{APT}/repositories", path=str(path), index=index, enabled=enabled)
                 assert (sources() == before) == (enabled == entry["Enabled"])
     assert entries() == read
+    assert (SOURCES / "odd.list").stat().st_mode & 0o777 == 0o600
+    (SOURCES / "odd.list").write_text("deb file:/srv/new stable main\n")
+    assert "detected modified" in client.refusal("POST", f"{APT}/repositories", path=str(SOURCES / "odd.list"), index=0,
+                                                 enabled=False, digest=digest)
+    assert (SOURCES / "odd.list").read_text() == "deb file:/srv/new stable main\n"
     assert (SOURCES / "tests.list").read_bytes() == others
     for path in SOURCES.glob("odd.*"):
         path.unlink()

@@ -7,8 +7,8 @@
 #include <apt-pkg/pkgrecords.h>
 #include <apt-pkg/pkgsystem.h>
 #include <apt-pkg/policy.h>
+#include <map>
 #include <mutex>
-#include <set>
 
 #include "apt/product.hpp"
 #include "text/utf8.hpp"
@@ -74,6 +74,31 @@ class Database {
 // APT makes its own cache when it needs it: that takes long, and looks like a change of the packages.
 void renew_cache() { const Database database; }
 
+bool is_served(pkgCache& packages, const pkgCache::DepIterator& dependency) {
+  const std::unique_ptr<pkgCache::Version*[]> targets(dependency.AllTargets());
+  for (auto target = targets.get(); *target; ++target)
+    if (pkgCache::VerIterator(packages, *target).ParentPkg().CurrentVer()) return true;
+  return false;
+}
+
+using Packages = std::map<std::string, pkgCache::PkgIterator>;
+
+// Adds what must come along with this version. Of alternatives that is the first one, unless the host has another.
+void add_missing(Database& database, const pkgCache::VerIterator& version, Packages& missing) {
+  for (auto next = version.DependsList(); !next.end();) {
+    pkgCache::DepIterator alternative, last;
+    next.GlobOr(alternative, last);
+    if (alternative->Type != pkgCache::Dep::Depends) continue;
+    bool has_one = false;
+    std::optional<pkgCache::PkgIterator> first;
+    for (; alternative != next; ++alternative) {
+      has_one |= is_served(database.packages(), alternative);
+      if (!first && !database.candidate(alternative.TargetPkg()).end()) first = alternative.TargetPkg();
+    }
+    if (!has_one && first) missing.emplace(first->Name(), *first);
+  }
+}
+
 bool differ(const char* a, const char* b) { return std::string_view(a) != b; }
 
 }  // namespace
@@ -86,22 +111,17 @@ PackageLists read_package_lists() {
   clock_gettime(CLOCK_REALTIME_COARSE, &lists.read_at);  // as files have it
   Database database;
   std::vector<APTUpdateInfo> installed;
-  std::set<std::string> required;
+  Packages missing;
   for (auto package = database.packages().PkgBegin(); !package.end(); ++package) {
     if (!package.CurVersion()) continue;
     if (is_product_package(package.Name())) installed.push_back(database.describe(package, package.CurrentVer()));
     const auto next = database.candidate(package);
     if (next.end() || !differ(next.VerStr(), package.CurVersion())) continue;
     lists.upgradable.push_back(database.describe(package, next));
-    for (auto dependency = next.DependsList(); !dependency.end(); ++dependency)
-      if (dependency->Type == pkgCache::Dep::Depends) required.insert(dependency.TargetPkg().Name());
+    add_missing(database, next, missing);
   }
-  for (const std::string& name : required) {
-    const auto package = database.packages().FindPkg(name);
-    if (package.end() || package.CurVersion()) continue;
-    if (const auto next = database.candidate(package); !next.end())
-      lists.upgradable.push_back(database.describe(package, next));
-  }
+  for (const auto& [name, package] : missing)
+    lists.upgradable.push_back(database.describe(package, database.candidate(package)));
   lists.product = product_versions(std::move(installed));
   return lists;
 }
