@@ -58,6 +58,20 @@ def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet
         assert node == {"number-of-updates": 2, "status": "success", "repository-status": "non-production-ready"}
     assert client.get("vxq/remotes/east/updates")["nodes"].keys() == {"node1", "node2", "node3"}
 
+    fleet.east.faults.clear()
+    console.run_job("remote-updates")
+    known = summary(client)
+    fleet.east.faults = {"* GET nodes/node3/apt/versions": NO_ROUTE}
+    fleet.west.nodes[0].refuse()
+    try:
+        console.run_job("remote-updates")
+    finally:
+        fleet.west.nodes[0].serve()
+    found = summary(client)
+    assert found["west"] == known["west"] | {"status": "error"}, "what was known is shown on"
+    node = found["east"]["nodes"]["node3"]
+    assert node == known["east"]["nodes"]["node3"] | {"status": "error", "status-message": node["status-message"]}
+
 
 def test_a_node_that_is_looked_at_changes_only_its_own_entry(console, client, fleet):
     console.run_job("remote-updates")

@@ -49,6 +49,21 @@ Async<RemoteUpdateSummary> summarize_remote(const Remote& remote, const Patience
   co_return summary;
 }
 
+// What was known of a remote or node that fails now is shown on, beside the error.
+void keep_known(RemoteUpdateSummary& found, RemoteUpdateSummary known) {
+  if (found.status == zek::UpdateSummaryStatus::error) {
+    found.nodes = std::move(known.nodes);
+    return;
+  }
+  for (auto& [node, summary] : found.nodes) {
+    const auto last = known.nodes.find(node);
+    if (summary.status != zek::NodeUpdateStatus::error || last == known.nodes.end()) continue;
+    last->second.status = summary.status;
+    last->second.status_message = std::move(summary.status_message);
+    summary = std::move(last->second);
+  }
+}
+
 }  // namespace
 
 UpdateSummary read_cached_update_summary(const std::vector<Remote>& remotes) {
@@ -70,8 +85,12 @@ Async<void> refresh_remote_updates(std::vector<Remote> remotes) {
       co_await async::on_all(remotes, [&](const Remote& remote) { return summarize_remote(remote, patience); });
   co_await async::blocking([remotes = std::move(remotes), found = std::move(found)]() mutable {
     global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& summary) {
-      for (std::size_t i = 0; i < remotes.size(); ++i)
-        if (is_still_configured(remotes[i])) summary.remotes[remotes[i].id] = std::move(found[i].value());
+      for (std::size_t i = 0; i < remotes.size(); ++i) {
+        if (!is_still_configured(remotes[i])) continue;
+        RemoteUpdateSummary& remote = summary.remotes[remotes[i].id];
+        keep_known(found[i].value(), std::move(remote));
+        remote = std::move(found[i].value());
+      }
       const auto configured = zek_config::cached_remotes_config();
       std::erase_if(summary.remotes, [&](const auto& remote) { return !configured->find(remote.first); });
     });
