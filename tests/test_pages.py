@@ -26,9 +26,14 @@ def test_index_page_is_made_for_its_reader(console):
     assert client.request("GET", "/?console=kvm").body == b"terminal of root@pam"
 
     terminal.unlink()
+    console.stop()
+    console.start()
+    client = console.client()
     broken = client.request("GET", "/?console=kvm")
     assert (broken.status, broken.headers["Content-Type"]) == (200, "text/plain")
     assert broken.body.startswith(b"Error rendering template: ")
+    terminal.write_text("installed later")
+    assert client.request("GET", "/?console=kvm").body == b"installed later"
 
 
 def test_only_a_ticket_that_holds_no_more_is_cleared(console):

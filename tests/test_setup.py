@@ -4,7 +4,7 @@ import shutil
 import subprocess
 from pathlib import Path
 
-from tests.console import CACHE, CONFIG, LOGS, PAGES, PROGRAMS, RUN, STATE, Console, clear, run
+from tests.console import CACHE, CONFIG, LOGS, PROGRAMS, RUN, STATE, Console, clear, run
 
 EXPECTED = {
     CONFIG: "1770 www-data:www-data",
@@ -32,11 +32,18 @@ def test_setup_makes_files_once_and_accepts_no_others():
     Path("/etc/resolv.conf").write_text("domain example.org\nsearch .\n")  # as where there is no search domain
     run(PROGRAMS / "zek-privd", "setup", umask=0o027)
     assert {path: run("stat", "-c", "%a %U:%G", path).stdout.strip() for path in EXPECTED} == EXPECTED
-    assert "CN = console\n" in run("openssl", "x509", "-in", CONFIG / "auth/api.pem", "-noout", "-subject").stdout
+    subject = run("openssl", "x509", "-in", CONFIG / "auth/api.pem", "-noout", "-subject", "-nameopt", "oneline").stdout
+    assert "CN = console\n" in subject
 
     secrets = {path: path.read_bytes() for path in (CONFIG / "auth").iterdir()}
     run(PROGRAMS / "zek-privd", "setup")
     assert {path: path.read_bytes() for path in (CONFIG / "auth").iterdir()} == secrets
+
+    (CONFIG / "auth/api.pem").unlink()
+    Path("/etc/resolv.conf").unlink()
+    run(PROGRAMS / "zek-privd", "setup")
+    assert (CONFIG / "auth/api.pem").exists()
+    secrets |= {path: path.read_bytes() for path in (CONFIG / "auth").glob("api.*")}
 
     # Half a key pair is of no use: both halves are made anew, and the rest stays.
     key, public = CONFIG / "auth/authkey.key", CONFIG / "auth/authkey.pub"
@@ -54,12 +61,8 @@ def test_setup_makes_files_once_and_accepts_no_others():
 def test_api_daemon_refuses_a_wrong_start():
     clear()
     Console()
-    Path(PAGES[1]).unlink()
-    as_api_user = ["setpriv", "--reuid", "www-data", "--regid", "www-data", "--init-groups"]
     for command, message in (([PROGRAMS / "zek-apid", "setup"], "unexpected command line parameters"),
-                             ([PROGRAMS / "zek-apid"], "api not running as api user or group (got uid 0 gid 0)"),
-                             ([*as_api_user, PROGRAMS / "zek-apid"],
-                              f'unable to read "{PAGES[1]}" - No such file or directory (os error 2)')):
+                             ([PROGRAMS / "zek-apid"], "api not running as api user or group (got uid 0 gid 0)")):
         refused = subprocess.run(command, capture_output=True, text=True, timeout=20)
         assert (refused.returncode, refused.stderr.splitlines()[-1]) == (1, f"Error: {message}")
     assert not (RUN / "api.pid").exists()

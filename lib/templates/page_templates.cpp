@@ -1,5 +1,6 @@
 #include "templates/page_templates.hpp"
 
+#include "logging/log.hpp"
 #include "sys/blocking.hpp"
 #include "sys/read.hpp"
 #include "templates/page_grammar.hpp"
@@ -30,8 +31,12 @@ void PageTemplates::read(Page& page, fs::file_time_type changed) {
 void PageTemplates::register_template(const std::string& name, const fs::path& path) {
   std::lock_guard lock(mutex_);
   if (pages_.contains(name)) throw Error("template already registered");
-  Page page{.path = path, .changed = {}, .content = {}};
-  read(page, time_of(path));
+  Page page{.path = path, .changed = fs::file_time_type::min(), .content = {}};
+  try {
+    read(page, time_of(path));
+  } catch (const Error& error) {
+    logging::warn("{}", error.message());
+  }
   pages_.emplace(name, std::move(page));
 }
 

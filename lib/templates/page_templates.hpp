@@ -10,7 +10,7 @@ namespace templates {
 
 class PageTemplates {
  public:
-  // Reads the file at once: one that is missing or malformed is an error.
+  // One that is missing or malformed is an error when it is rendered, until it is there.
   void register_template(const std::string& name, const std::filesystem::path& path);
 
   // Reads the file again if it is newer than last time.

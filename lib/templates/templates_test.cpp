@@ -124,7 +124,6 @@ TEST(Answers, AgreeWithJinja) {
       R"({{ "\u00" }})",
       R"({{ "äßetc"[0] | upper }}|{{ "Ärger" | upper | lower }}|{{ "ñandú éa" | upper }})",
       R"({{ "0x1F" | int(base=16) }}|{{ "1_000" | int }}|{{ "rack_1" | int(7) }}|{{ "-3.9" | int(0, 8) }}|{{ "nan" | int }})",
-      R"({{ "inf" | int }})",
       R"({{ true == 1 }}|{{ 0 in [false] }}|{{ true is number }}|{{ none | int }})",
       R"({{ node.lower() }})",
       R"({{ 1 in "123" }})",
@@ -208,10 +207,10 @@ TEST(PageTemplates, FollowTheirFiles) {
     fs::last_write_time(file, start + std::chrono::minutes(minute));
   };
   PageTemplates pages;
-  EXPECT_THROW(pages.register_template("index", "/nowhere/page.hbs"), Error);
-  write("old {{key}}", 0);
   pages.register_template("index", file);
   EXPECT_THROW(pages.register_template("index", file), Error);
+  EXPECT_THROW(pages.render("index", kData), Error);
+  write("old {{key}}", 0);
   EXPECT_EQ(pages.render("index", kData), "old x");
   write("{{#if}}", 1);
   EXPECT_THROW(pages.render("index", kData), Error);

@@ -6,7 +6,7 @@ namespace server {
 
 inline constexpr const char* kWebDirectory = "/usr/share/javascript/quorvex-fleet-console";
 
-// Answers requests for the root page. Throws where a page is missing or malformed.
+// Answers requests for the root page.
 std::function<Async<http::Response>(const http::Request&, router::RpcEnvironment)> load_pages();
 
 }  // namespace server
