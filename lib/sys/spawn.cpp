@@ -22,6 +22,7 @@ std::vector<char*> with_inherited(const std::vector<std::string>& environment) {
   std::vector<char*> variables = pointers(environment);
   for (char** inherited = environ; *inherited; ++inherited) {
     std::string_view variable = *inherited, name = variable.substr(0, variable.find('=') + 1);
+    if (name == "NOTIFY_SOCKET=") continue;  // what the service manager is told there would count as ours
     if (std::ranges::none_of(environment, [&](const std::string& own) { return own.starts_with(name); }))
       variables.push_back(*inherited);
   }

@@ -5,6 +5,8 @@ using namespace schema;
 
 namespace api {
 
+const char *const kVersionNumber = VERSION_NUMBER, *const kRelease = RELEASE;
+
 struct VersionInfo {
   std::string release = kRelease, version = kVersionNumber;
   std::string repoid =

@@ -5,7 +5,7 @@
 namespace api {
 
 // What GET /version answers.
-inline constexpr const char *kVersionNumber = "1.1", *kRelease = "1";
+extern const char *const kVersionNumber, *const kRelease;
 
 extern const router::Router root;
 extern const router::Router ping, resources, version;  // right below it
