@@ -106,12 +106,12 @@ def test_logs_and_the_report(client):
     assert client.get(f"{HOST}/syslog") == [{"n": 1, "t": "no content"}]
 
     sources = Path("/etc/apt/sources.list")
-    sources.write_text("deb https://secret@deb.example/a stable main\ndeb http://me:secret@deb.example/b stable main\n")
-    for proxy in "http://me:secret@proxy:3128", "me:se/ cret@proxy:3128", "secret@proxy":
+    sources.write_text("deb https://sesame@deb.example/a stable main\ndeb http://me:sesame@deb.example/b stable main\n")
+    for proxy in "http://me:sesame@proxy:3128", "me:ses/ ame@proxy:3128", "sesame@proxy":
         (CONFIG / "node.cfg").write_text(f"http-proxy: {proxy}\n")
         report = client.get(f"{HOST}/report")
         assert "***@proxy" in report and "https://***@deb.example/a" in report
-        assert "secret" not in report and "cret@" not in report
+        assert "sesame" not in report and "ame@" not in report
     sources.unlink()
     assert report.startswith("## COMMANDS \n\n $ `date -R`\n```\n") and report.endswith("\n```\n")
     assert "$ `zarcstat `" in report and "`$ cat '/etc/hostname'`" in report
@@ -300,8 +300,9 @@ def test_packages_of_the_host(client):
     assert repositories["files"] and repositories["standard-repos"] and len(repositories["digest"]) == 64
     for update in client.get(f"{HOST}/apt/update"):
         assert update["Version"] != update.get("OldVersion")
-    client.put(f"{HOST}/config", **{"http-proxy": "http://proxy:3128"})
     proxy = Path("/etc/apt/apt.conf.d/76vxqproxy")
-    assert 'http://proxy:3128' in proxy.read_text()
+    for url, mode in ("http://proxy:3128", 0o644), ("http://me:secret@proxy:3128", 0o600):
+        client.put(f"{HOST}/config", **{"http-proxy": url})
+        assert url in proxy.read_text() and proxy.stat().st_mode & 0o777 == mode
     client.put(f"{HOST}/config", **{"delete": ["http-proxy"]})
     assert not proxy.exists()

@@ -26,6 +26,7 @@ def test_only_an_installation_starts_the_daemons():
     started, reloaded = ["start zek-privd.service"], ["reload zek-privd.service", "reload zek-apid.service"]
     assert start_and_reload("preinst install", "postinst configure ") == started
     assert start_and_reload("prerm upgrade 2", "preinst upgrade 1", "postrm upgrade 2", "postinst configure 1") == reloaded
+    assert start_and_reload("postinst triggered /usr/lib/security") == ["reload zek-privd.service"]
     start_and_reload("prerm remove", "postrm remove")
     assert start_and_reload("preinst install 2", "postinst configure 2") == started
 

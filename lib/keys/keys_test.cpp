@@ -36,8 +36,9 @@ TEST(SelfSigned, IsForEveryNameOfTheHost) {
 
 TEST(CertificateRequest, NamesAreTakenAsTheyAre) {
   const auto described = [](const std::vector<std::string>& names) {
-    return sys::run_command({.arguments = {"openssl", "req", "-inform", "der", "-noout", "-verify", "-text"},
-                             .input = create_certificate_request(names).der});
+    return sys::run_command(
+        {.arguments = {"openssl", "req", "-inform", "der", "-noout", "-verify", "-text", "-nameopt", "oneline"},
+         .input = create_certificate_request(names).der});
   };
   const std::string text = described({"a.example", "b.example,DNS:c.example"});
   EXPECT_THAT(text, HasSubstr("Subject: CN = a.example\n"));

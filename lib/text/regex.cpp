@@ -54,7 +54,7 @@ const re2::RE2& Regex::compiled() const {
 }
 
 bool Regex::matches(std::string_view text) const {
-  return compiled().Match(text, 0, text.size(), re2::RE2::UNANCHORED, nullptr, 0);
+  return compiled().Match({text.data(), text.size()}, 0, text.size(), re2::RE2::UNANCHORED, nullptr, 0);
 }
 
 }  // namespace text
