@@ -57,9 +57,9 @@ def register(client, **parameters) -> str:
     return outcome(client, client.post("config/acme/account", **account))[0]
 
 
-def add_zone(client) -> None:
+def add_zone(client, secret: str = KEY) -> None:
     """A plugin that can prove every name below test."""
-    settings = f"server=127.0.0.1\nkey=console\nsecret={KEY}\n".encode()
+    settings = f"server=127.0.0.1\nkey=console\nsecret={secret}\n".encode()
     client.post("config/acme/plugins", id="zone", type="dns", api="nsupdate",
                 data=base64.b64encode(settings).decode(), **{"validation-delay": 1})
 
@@ -198,6 +198,15 @@ def test_a_stopped_order_takes_back_what_it_has_set_up(client):
     assert "teardown nsupdate six.test as nobody:nogroup" in lines
     assert served_names() == before
     HELPER.write_text(helper)
+
+
+def test_a_mistyped_secret_stays_out_of_the_log(client):
+    register(client)
+    add_zone(client, "mistyped!")
+    client.put("config/certificate", acmedomain0="seven.test,plugin=zone")
+    state, log = outcome(client, client.post(CERTIFICATE))
+    assert "exited with error (1)" in state
+    assert "could not create key from ***: bad base64 encoding" in log and "mistyped" not in str(log)
 
 
 def install_certificate_for(client, days: int) -> None:
