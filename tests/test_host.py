@@ -105,7 +105,7 @@ def test_logs_and_the_report(client):
     stand_in("journalctl", "exit 1")
     assert client.get(f"{HOST}/syslog") == [{"n": 1, "t": "no content"}]
 
-    sources = Path("/etc/apt/sources.list")
+    sources = Path("/etc/apt/sources.list.d/private.list")
     sources.write_text("deb https://sesame@deb.example/a stable main\ndeb http://me:sesame@deb.example/b stable main\n")
     for proxy in "http://me:sesame@proxy:3128", "me:ses/ ame@proxy:3128", "sesame@proxy":
         (CONFIG / "node.cfg").write_text(f"http-proxy: {proxy}\n")

@@ -32,7 +32,10 @@ TEST(Commands, ReturnTheirOutputOrSayWhatWentWrong) {
   EXPECT_EQ(run({"/no/such"}), R"(failed to execute "/no/such" - No such file or directory (os error 2))");
   EXPECT_EQ(run({"true"}, large), "");
   EXPECT_EQ(run({"sh", "-c", "sleep 5 & echo started"}), "started\n");
-  EXPECT_EQ(run_command({.arguments = {"sh", "-c", "echo $HOME"}, .environment = {"HOME=/there"}}), "/there\n");
+  setenv("NOTIFY_SOCKET", "/of/the/daemon", 1);
+  EXPECT_EQ(run_command({.arguments = {"sh", "-c", "echo $HOME$NOTIFY_SOCKET"}, .environment = {"HOME=/there"}}),
+            "/there\n");
+  unsetenv("NOTIFY_SOCKET");
 }
 
 TEST(Commands, EndAtTheirLimitsWithAllThatTheyStarted) {
