@@ -225,17 +225,21 @@ def test_renewal_is_for_certificates_that_end_soon(client):
             assert "does not expire within the next 30 days" in client.refusal("PUT", CERTIFICATE)
 
 
-def test_the_nightly_job_renews_and_tells_when_it_can_not(client, authority):
+def test_the_nightly_job_renews_and_tells_when_it_can_not(console, client, authority):
     stand_in("apt-get", "echo asked >>/run/asked")
+    trust = {"SSL_CERT_FILE": str(authority.certificate)}
 
     def status_of(program: str, *words: str) -> int:
-        return subprocess.run([PROGRAMS / program, *words],
-                              env=os.environ | {"SSL_CERT_FILE": str(authority.certificate)}).returncode
+        return subprocess.run([PROGRAMS / program, *words], env=os.environ | trust).returncode
 
     register(client)
     client.put("config/certificate", acmedomain0="nightly.test")
     install_certificate_for(client, 29)
+    client.close()
+    console.stop()
     assert status_of("zek-daily-update") == 0
+    console.start(**trust)
+    client = console.client()
     assert "DNS:nightly.test" in served_names()
     authority.stop()
     assert status_of("zek-admin", "acme", "certificate", "revoke") == 255
