@@ -4,7 +4,6 @@
 #include "async/shared.hpp"
 #include "daemon/state.hpp"
 #include "logging/log.hpp"
-#include "server/host/memory.hpp"
 #include "server/jobs/log_rotation.hpp"
 #include "server/jobs/node_mapping.hpp"
 #include "server/jobs/resource_refresh.hpp"
@@ -38,7 +37,6 @@ constexpr Job kJobs[] = {
     {"remote-updates", 6h, kAtOnce, remote_updates::refresh_all_remote_updates,
      "could not refresh remote update cache"},
     {"ceph-detection", 5min, kAtOnce, ceph::detect_ceph_clusters, "ceph auto-detection sweep failed"},
-    {"memory-release", 30s, kAligned, release_freed_memory, "could not release memory"},
 };
 
 // Each job has a loop of its own choice; all its passes run there, one after the other.

@@ -56,6 +56,8 @@ daemons::Service start_up(daemons::Service (*start)()) {
 // Once all requests and worker tasks are done, nobody waits for what threads may still do for a minute, such as asking
 // a silent name server.
 Async<void> run_and_end(daemons::Service (*start)(), int& status) {
+  async::spawn(async::every(std::chrono::seconds(30), async::First::kAligned, release_freed_memory,
+                            [](const auto& error) { logging::error("could not release memory: {}", chain(error)); }));
   try {
     co_await daemons::run_service(start_up(start));
   } catch (const std::exception&) {
