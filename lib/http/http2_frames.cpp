@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 constexpr std::uint32_t kMostStreams = 100;     // at once on one connection
 constexpr std::size_t kWriteSize = 64 << 10;    // frames are gathered up to this size
-constexpr std::size_t kLeastMemory = 16 << 10;  // of a request until it is answered, besides its bytes
+constexpr std::size_t kLeastMemory = 64 << 10;  // of a request and what it causes, until it is answered
 constexpr auto kNotice = 5s;                    // for the client to send its requests elsewhere
 
 nghttp2_session* Connection::make_session(Connection* self) {

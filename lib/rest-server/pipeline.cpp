@@ -136,11 +136,14 @@ std::string party_of(const router::RpcEnvironment& env) {
   return env.auth_id() ? env.auth_id()->substr(0, env.auth_id()->find('!')) : async::current_party();
 }
 
-Async<void> departure(router::RpcEnvironment env) {
-  while (!env.is_abandoned()) co_await async::sleep(1s);
+Async<void> departure(const router::RpcEnvironment& env) {
+  do {
+    co_await async::sleep(1s);
+  } while (!env.is_abandoned());
 }
 
-Async<http::Response> unless_abandoned(const router::RpcEnvironment& env, Async<http::Response> answer) {
+// Logins and the like change nothing for good before their answer, and anybody may ask for any number of them.
+Async<http::Response> until_departure(const router::RpcEnvironment& env, Async<http::Response> answer) {
   auto first = co_await async::race(std::move(answer), departure(env));
   if (first.index() == 1) throw Error("the client has gone");
   co_return std::get<0>(std::move(first));
@@ -174,7 +177,7 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request& request,
   http::Response response;
   try {
     auto answer = run_method(config, route, request, client, env);
-    if (method->ends_with_client) answer = unless_abandoned(env, std::move(answer));
+    if (!env.auth_id() && request.method != "GET") answer = until_departure(env, std::move(answer));
     response = co_await async::in_name_of(party_of(env), std::move(answer));
   } catch (...) {
     response = format_error(route.format, std::current_exception());

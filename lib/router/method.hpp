@@ -56,7 +56,6 @@ struct ApiMethod {
   bool is_protected;                    // runs in the privileged daemon
   bool reload_timezone;                 // the time zone may be another one afterwards
   bool takes_body;                      // reads the request's body itself; parameters come from path and query only
-  bool ends_with_client;                // although it is no GET
 };
 
 struct MethodOptions {
@@ -66,7 +65,6 @@ struct MethodOptions {
   bool is_protected = false;
   bool reload_timezone = false;
   bool takes_body = false;
-  bool ends_with_client = false;
 };
 
 namespace detail {
@@ -197,8 +195,7 @@ constexpr ApiMethod api_method(MethodOptions options) {
           .access_description = options.access_description,
           .is_protected = options.is_protected,
           .reload_timezone = options.reload_timezone,
-          .takes_body = options.takes_body,
-          .ends_with_client = options.ends_with_client};
+          .takes_body = options.takes_body};
 }
 
 }  // namespace router

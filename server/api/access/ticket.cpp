@@ -161,8 +161,7 @@ Async<http::Response> delete_ticket(http::Request, NoParameters, RpcEnvironment)
 static constexpr ApiMethod kCreate =
     api_method<create_ticket>({.description = "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies.",
                                .access = &world,
-                               .is_protected = true,
-                               .ends_with_client = true});
+                               .is_protected = true});
 static constexpr ApiMethod kDelete = api_method<delete_ticket>({.access = &world, .is_protected = true});
 
 constinit const Router ticket{.post = &kCreate, .del = &kDelete};
