@@ -65,6 +65,20 @@ def test_people_log_in_as_they_do_there(console, root, server):
         assert not refusal or f"user={user} msg={refusal}" in auth_log()
 
 
+def test_a_silent_address_is_not_the_only_one(root, server):
+    """Packets to the first address of the name get lost."""
+    with open("/etc/hosts", "a") as hosts:
+        hosts.write("::1 two-faced\n127.0.0.1 two-faced\n")
+    with socket.create_server(("::1", 389), family=socket.AF_INET6, backlog=0) as listener, contextlib.ExitStack() as full:
+        for _ in range(2):
+            client = full.enter_context(socket.socket(socket.AF_INET6))
+            client.setblocking(False)
+            client.connect_ex(listener.getsockname())
+        start = time.monotonic()
+        assert make_realm(root, "two-faced", **SERVER | {"server1": "two-faced"})["success"]
+        assert 0.3 < time.monotonic() - start < 3
+
+
 def test_settings_that_do_not_work_are_not_stored(console, root, server):
     bound = SERVER | {"bind-dn": ADMIN}
     refusals = [

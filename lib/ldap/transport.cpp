@@ -2,6 +2,7 @@
 
 #include <openssl/ssl.h>
 #include <poll.h>
+#include <span>
 #include <sys/socket.h>
 
 #include "async/connect.hpp"
@@ -13,14 +14,15 @@ namespace {
 
 using Clock = Transport::Clock;
 
-constexpr auto kSilence = std::chrono::minutes(1);  // after which nothing more is expected
+constexpr auto kSilence = std::chrono::minutes(1);           // after which nothing more is expected
+constexpr auto kHeadStart = std::chrono::milliseconds(300);  // of each address before the next one
 constexpr std::string_view kTimeout = "timeout: the LDAP server did not answer in time";
 
-bool wait_for(int socket, short readiness, Clock::time_point deadline) {
+// Until one of them is ready.
+bool wait_for(std::span<pollfd> sockets, Clock::time_point deadline) {
   while (true) {
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - Clock::now()).count();
-    pollfd state{.fd = socket, .events = readiness, .revents = 0};
-    const int ready = left > 0 ? ::poll(&state, 1, static_cast<int>(left)) : 0;
+    const int ready = left > 0 ? ::poll(sockets.data(), sockets.size(), static_cast<int>(left)) : 0;
     if (ready >= 0 || errno != EINTR) return ready > 0;
   }
 }
@@ -36,17 +38,38 @@ std::vector<sys::Address> look_up(std::string host, Clock::time_point deadline) 
   }
 }
 
-sys::Fd connect_to(const sys::Address& address, Clock::time_point deadline) {
-  sys::Fd socket(::socket(address.get()->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  if (!socket) throw SystemError();
-  if (::connect(socket.get(), address.get(), address.size) == 0) return socket;
-  if (errno != EINPROGRESS) throw SystemError();
-  if (!wait_for(socket.get(), POLLOUT, deadline)) throw SystemError(ETIMEDOUT);
-  int error = 0;
-  socklen_t size = sizeof error;
-  ::getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
-  if (error) throw SystemError(error);
-  return socket;
+// To the first address that can be reached. A silent one holds up those after it by its head start only.
+sys::Fd connect_to_any(const std::vector<sys::Address>& addresses, std::uint16_t port, Clock::time_point deadline) {
+  std::string reason = "could not resolve to any address";
+  std::vector<sys::Fd> sockets;
+  std::vector<pollfd> attempts;
+  std::size_t next = 0, open = 0;
+  while (next < addresses.size() || open > 0) {
+    if (next < addresses.size()) {
+      const sys::Address address = addresses[next++].at_port(port);
+      sys::Fd socket(::socket(address.get()->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+      if (!socket || (::connect(socket.get(), address.get(), address.size) != 0 && errno != EINPROGRESS)) {
+        reason = text::system_error(errno);
+        continue;
+      }
+      attempts.push_back({.fd = socket.get(), .events = POLLOUT, .revents = 0});
+      sockets.push_back(std::move(socket));
+      ++open;
+    }
+    wait_for(attempts, next < addresses.size() ? std::min(deadline, Clock::now() + kHeadStart) : deadline);
+    for (std::size_t i = 0; i < attempts.size(); ++i) {
+      if (!attempts[i].revents) continue;
+      int error = 0;
+      socklen_t size = sizeof error;
+      ::getsockopt(attempts[i].fd, SOL_SOCKET, SO_ERROR, &error, &size);
+      if (!error) return std::move(sockets[i]);
+      reason = text::system_error(error);
+      attempts[i].fd = -1;  // passed over from now on
+      --open;
+    }
+    if (Clock::now() >= deadline) throw Error("{}", kTimeout);
+  }
+  throw Error("I/O error: {}", reason);
 }
 
 // libldap would go on trying where the last error is that there is nothing to read yet.
@@ -62,27 +85,18 @@ Transport& owner_of(BIO* bio) { return *static_cast<Transport*>(BIO_get_data(bio
 void Transport::HangUp::operator()() const { ::shutdown(socket, SHUT_RDWR); }
 
 Transport::Transport(const std::string& host, std::uint16_t port, Clock::time_point until, std::stop_token asked)
-    : deadline(until) {
-  std::string reason = "could not resolve to any address";
-  for (const sys::Address& address : look_up(host, deadline)) {
-    try {
-      socket_ = connect_to(address.at_port(port), deadline);
-      hang_up_.emplace(std::move(asked), HangUp{socket()});
-      return;
-    } catch (const Error& error) {
-      reason = error.message();
-    }
-  }
-  throw Error("I/O error: {}", reason);
+    : deadline(until), socket_(connect_to_any(look_up(host, deadline), port, deadline)) {
+  hang_up_.emplace(std::move(asked), HangUp{socket()});
 }
 
 // The time counts also for a server that always has something more to say.
 int Transport::move(short readiness, auto attempt) {
+  pollfd state{.fd = socket(), .events = readiness, .revents = 0};
   while (Clock::now() < deadline) {
     const auto moved = static_cast<int>(attempt());
     if (moved >= 0) return moved;
     if (errno == EAGAIN) {
-      if (!wait_for(socket(), readiness, std::min(deadline, Clock::now() + kSilence))) break;
+      if (!wait_for({&state, 1}, std::min(deadline, Clock::now() + kSilence))) break;
     } else if (errno != EINTR) {
       failure = "I/O error: " + text::system_error(errno);
       return -1;
