@@ -42,6 +42,16 @@ void check_new_user(const identity::Userid& id) {
     throw Error::http(400, "the user name '{}' can't be stored", text::on_one_line(name));
 }
 
+void refuse_crowd(const UserConfig& users, std::string_view realm) {
+  constexpr std::ptrdiff_t kMost = 50'000;
+  const auto is_there = [&](const auto& section) {
+    const auto* user = std::get_if<User>(&section.record);
+    return user && user->userid.realm() == realm;
+  };
+  if (std::ranges::count_if(users, is_there) > kMost)
+    throw Error("the realm '{}' would have more than {} users", realm, kMost);
+}
+
 std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users) {
   std::map<identity::Userid, std::vector<ApiToken>> tokens;
   for (const auto& [id, record] : users)

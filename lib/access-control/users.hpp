@@ -67,6 +67,9 @@ std::shared_ptr<const UserConfig> cached_user_config();
 // unreadable, and none with a dot in front can be called by its path.
 void check_new_user(const identity::Userid& id);
 
+// Throws where another system has brought more users into a realm than any company has: every login reads them all.
+void refuse_crowd(const UserConfig& users, std::string_view realm);
+
 std::map<identity::Userid, std::vector<ApiToken>> tokens_by_owner(const UserConfig& users);
 
 }  // namespace access_control

@@ -22,8 +22,6 @@ using identity::Authid;
 using identity::Userid;
 using zek::RemoveVanished;
 
-constexpr std::size_t kMostUsers = 50'000;  // of a realm: all logins read them
-
 template <class T>
 std::optional<schema::PropertyString<T>> parse(const std::optional<std::string>& text) {
   if (!text) return {};
@@ -56,7 +54,6 @@ class Accounts {
     return other == spellings_.end() ? nullptr : users_.find<User>(other->second);
   }
   void add(const Userid& id) { spellings_.emplace(text::to_lower_unicode(id.to_string()), id.to_string()); }
-  std::size_t size() const { return spellings_.size(); }
 
  private:
   const UserConfig& users_;
@@ -177,9 +174,10 @@ std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<Ldap
   }
   // A group was renamed, perhaps, or our account may not read there any more.
   if (present.empty()) throw Error("the LDAP server has no users for this realm, so nothing is changed");
-  if (accounts.size() > kMostUsers) throw Error("the realm would have more than {} users", kMostUsers);
-  if (!removes(job, RemoveVanished::entry)) return {};
-  return remove_vanished_users(job, present, users, acl);
+  std::vector<Authid> removed;
+  if (removes(job, RemoveVanished::entry)) removed = remove_vanished_users(job, present, users, acl);
+  access_control::refuse_crowd(users, job.realm);
+  return removed;
 }
 
 void execute_sync_job(const UserSyncJob& job, const std::vector<LdapEntry>& entries) {

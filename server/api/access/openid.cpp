@@ -98,6 +98,7 @@ void create_user(const Userid& id, const JsonValue& claims) {
                                       .firstname = fitting_claim(claims, "given_name", User::kName),
                                       .lastname = fitting_claim(claims, "family_name", User::kName),
                                       .email = fitting_claim(claims, "email", User::kAddress)});
+    access_control::refuse_crowd(users, id.realm());
   });
 }
 
