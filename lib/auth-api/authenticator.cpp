@@ -5,12 +5,12 @@
 
 namespace auth_api {
 
-// A quarter of the threads that ask servers, so that others' users can log in beside a silent one.
+// Half of the threads that one party gets for asking servers: beside a silent one, its others can still be asked.
 static async::Semaphore places_at(const std::string& server) {
   static std::mutex mutex;
   static std::map<std::string, async::Semaphore> places;
   const std::lock_guard lock(mutex);
-  return places.try_emplace(server, 16).first->second;
+  return places.try_emplace(server, 8).first->second;
 }
 
 Async<async::Semaphore::Permit> place_at(std::string server) {
