@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "async/party.hpp"
 #include "async/semaphore.hpp"
 #include "schema/secret.hpp"
 
@@ -38,8 +39,9 @@ template <class F>
 Async<std::invoke_result_t<F>> run_on_realm(const Authenticator& realm, F work) {
   std::string server = realm.server();
   if (server.empty()) co_return co_await async::checking_password(std::move(work));
-  const auto place = co_await place_at(std::move(server));
-  co_return co_await async::asking_server(std::move(work));
+  const auto place = co_await place_at(server);
+  // His address may also be that of others, whose servers answer.
+  co_return co_await async::in_name_of(server, async::asking_server(std::move(work)));
 }
 
 // The users of this host.
