@@ -47,6 +47,10 @@ Async<std::invoke_result_t<F>> run_on_realm(const Authenticator& realm, F work) 
 // The users of this host.
 std::unique_ptr<Authenticator> pam_authenticator();
 
+// Keeps PAM's modules in the memory of this process for good. It can't load those that an upgrade of the host brings,
+// which don't fit the C library that it began with, and nobody could log in until it is reloaded.
+void keep_pam_modules();
+
 // Users that only this system knows, with the hashes of their passwords in shadow.json.
 std::unique_ptr<Authenticator> password_authenticator();
 

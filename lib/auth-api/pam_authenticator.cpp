@@ -134,4 +134,10 @@ class PamAuthenticator : public Authenticator {
 
 std::unique_ptr<Authenticator> pam_authenticator() { return std::make_unique<PamAuthenticator>(); }
 
+void keep_pam_modules() {
+  static const pam_conv no_questions{converse, nullptr};
+  static pam_handle_t* open_for_good = nullptr;
+  check(pam_start(kService, "root", &no_questions, &open_for_good), "error opening pam");
+}
+
 }  // namespace auth_api

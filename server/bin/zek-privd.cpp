@@ -2,6 +2,7 @@
 // socket.
 #include <sys/stat.h>
 
+#include "auth-api/authenticator.hpp"
 #include "auth-api/request_auth.hpp"
 #include "daemon/server.hpp"
 #include "daemon/state.hpp"
@@ -35,6 +36,7 @@ Async<void> serve(int listener, http::Service service) {
 daemons::Service start() {
   daemons::require_unserved(server::kPrivilegedSocket);  // `zek-privd --help` must not cut the API daemon off
   auth_api::init_auth(true);
+  auth_api::keep_pam_modules();
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   server::keep_index_page_present();
   server::finish_interrupted_replacement();
