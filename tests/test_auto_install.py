@@ -6,6 +6,7 @@ import re
 import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
+from urllib.parse import quote
 
 import pytest
 
@@ -34,7 +35,7 @@ REPORT = {
     "kernel-version": {"sysname": "Linux", "release": "6.1", "version": "#1", "machine": "x86_64"},
     "boot-info": {"mode": "efi", "secureboot": True}, "filesystem": "zfs (RAID1)", "reboot-mode": "reboot",
     "cpu-info": {"cores": 4, "cpus": 8, "flags": "fpu", "hvm": True, "model": "C", "sockets": 1},
-    "disks": [{"size": 2**62, "is-bootdisk": False, "udev-properties": {"ID_MODEL": "Disk"}}],
+    "disks": [{"size": 2**62, "is-bootdisk": False, "udev-properties": {"ID_MODEL": "Disk" * 1000}}],
     "network-interfaces": [{"name": "eth0", "mac": "AA", "address": "192.0.2.10/24", "is-management": True,
                             "udev-properties": {}}],
     "ssh-public-host-keys": {"ecdsa": "a", "ed25519": "b", "rsa": "c"}}
@@ -58,7 +59,7 @@ def installer(console):
 def nothing_prepared(client):
     yield
     for config in client.get(PREPARED):
-        client.delete(f"{PREPARED}/{config['id']}")
+        client.delete(f"{PREPARED}/{quote(config['id'], safe='')}")
     for installation in INSTALLATIONS.glob("*"):
         installation.unlink()
 
@@ -84,7 +85,8 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
         "disk-setup": {"filesystem": "zfs", "disk-list": ["sda"], "filter": {}, "zfs": {"raid": "RAID1", "hdsize": 32}},
         "post-installation-webhook": webhook}
     assert list(answer.json) == ["global", "network", "disk-setup", "post-installation-webhook"]
-    assert installer(made["token"]).json["global"]["fqdn"] == "node2.example.com"
+    newer = MACHINE | {"iso": ISO | {"codename": "x"}, "tpm": {"version": 2}}  # than this console
+    assert installer(made["token"], newer).json["global"]["fqdn"] == "node2.example.com"
     other = MACHINE | {"dmi": DMI | {"system": {}}}
     assert installer(made["token"], other).json["network"] == {"source": "from-dhcp"}
 
@@ -93,7 +95,9 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
     hook = f"auto-install/installations/{uuid}/post-hook"
     missing = f"404 installation {uuid} not found"
     assert client.refusal("POST", hook, token=webhook["auth-token"][:-1], **REPORT) == missing
-    client.post(hook, token=webhook["auth-token"], **REPORT)
+    REPORT["disks"] *= 200
+    newer = REPORT | {"cpu-info": REPORT["cpu-info"] | {"microcode": "1"}, "tpm": {"version": 2}}
+    client.post(hook, token=webhook["auth-token"], **newer)
     assert client.refusal("POST", hook, token=webhook["auth-token"], **REPORT) == missing
 
     listing = client.request("GET", "auto-install/installations").json
@@ -165,7 +169,7 @@ def test_configurations_that_could_not_serve_are_refused(client, installer):
         ("", {"id": "other", "template-counters": {"a": -1}}, 400, "template counter 'a' must not be negative"),
         ("", {"id": "good "}, 400, ""),
         ("", {"id": "   "}, 400, ""),
-        ("", {"id": "x" * 60}, 400, ""),
+        ("", {"id": "x" * 65}, 400, ""),
         ("", {"id": "other", "mailto": "a "}, 400, ""),
         ("", {"id": "other", "fqdn": "a\n\tkeyboard de"}, 400, ""),
         ("", {"id": "other", "target-filter": {"/a,b=c": "*"}}, 400, ""),
@@ -190,6 +194,13 @@ def test_configurations_that_could_not_serve_are_refused(client, installer):
                           ("{{ 'a\\nb' }}", b"rendered 'fqdn' contains control characters")):
         client.put(f"{PREPARED}/good", fqdn=fqdn)
         assert installer(changed["token"]).body.startswith(message)
+
+
+def test_every_id_gets_a_token(client, installer):
+    for name in "Büro 1/2", "-rack", "x" * 64:
+        made = client.post(PREPARED, id=name, **CONFIG_MEMBERS | {"target-filter": {"/iso/release": "*"}})
+        assert installer(made["token"]).status == 200
+        assert client.get(f"{PREPARED}/{quote(name, safe='')}")["authorized-tokens"] == [made["token"]["token"]["id"]]
 
 
 def test_a_whole_rack_boots_while_the_configuration_changes(client, installer):

@@ -29,7 +29,8 @@ struct ProductInfo {
   Product short_name = {};
   std::string version;
 
-  static constexpr schema::RecordOptions options{.description = "Information about the installed product itself."};
+  static constexpr schema::RecordOptions options{.description = "Information about the installed product itself.",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&ProductInfo::fullname>("Full name of the product"),
@@ -41,7 +42,8 @@ struct ProductInfo {
 struct KernelVersionInformation {
   std::string sysname, release, version, machine;
 
-  static constexpr schema::RecordOptions options{.description = "The current kernel version (output of `uname`)"};
+  static constexpr schema::RecordOptions options{.description = "The current kernel version (output of `uname`)",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&KernelVersionInformation::sysname>("The systemname/nodename"),
@@ -60,7 +62,8 @@ struct BootInfo {
   BootType mode = {};
   Mark secureboot;
 
-  static constexpr schema::RecordOptions options{.description = "Information about the system boot status."};
+  static constexpr schema::RecordOptions options{.description = "Information about the system boot status.",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{
@@ -76,7 +79,8 @@ struct CpuInfo {
   std::string model;
   std::uint64_t sockets = 0;
 
-  static constexpr schema::RecordOptions options{.description = "Information about the CPU(s) installed in the system"};
+  static constexpr schema::RecordOptions options{.description = "Information about the CPU(s) installed in the system",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     constexpr IntegerSchema count{.minimum = 0};
@@ -96,7 +100,8 @@ struct DiskInfo {
   Mark is_bootdisk;
   Texts udev_properties;
 
-  static constexpr schema::RecordOptions options{.description = "Holds information about a single disk in the system."};
+  static constexpr schema::RecordOptions options{.description = "Holds information about a single disk in the system.",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&DiskInfo::size>("Size in bytes", IntegerSchema{.minimum = 0}),
@@ -114,7 +119,8 @@ struct NetworkInterfaceInfo {
   Mark is_management, is_pinned;
   Texts udev_properties;
 
-  static constexpr schema::RecordOptions options{.description = "Holds information about a network interface."};
+  static constexpr schema::RecordOptions options{.description = "Holds information about a network interface.",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{
@@ -139,7 +145,7 @@ struct SshPublicHostKeys {
   std::string ecdsa, ed25519, rsa;
 
   static constexpr schema::RecordOptions options{
-      .description = "Holds all the public keys for the different algorithms available."};
+      .description = "Holds all the public keys for the different algorithms available.", .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&SshPublicHostKeys::ecdsa>("ECDSA-based public host key"),

@@ -1,4 +1,4 @@
-// What an installer says about itself and the machine that it runs on.
+// What an installer says about itself and the machine that it runs on. Newer ones may say more, which is passed over.
 #pragma once
 #include "installer/addresses.hpp"
 #include "schema/enumeration.hpp"
@@ -21,7 +21,8 @@ struct ProductConfig {
   Product product = {};
   bool enable_btrfs = false;
 
-  static constexpr schema::RecordOptions options{.description = "The per-product configuration of the installer."};
+  static constexpr schema::RecordOptions options{.description = "The per-product configuration of the installer.",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&ProductConfig::fullname>("Full name of the product."),
@@ -33,7 +34,8 @@ struct ProductConfig {
 struct IsoInfo {
   std::string release, isorelease;
 
-  static constexpr schema::RecordOptions options{.description = "Information about the ISO itself."};
+  static constexpr schema::RecordOptions options{.description = "Information about the ISO itself.",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&IsoInfo::release>("Version of the product."),
@@ -44,7 +46,8 @@ struct IsoInfo {
 struct SystemDMI {
   Texts baseboard, chassis, system;
 
-  static constexpr schema::RecordOptions options{.description = "Collection of various DMI information categories."};
+  static constexpr schema::RecordOptions options{.description = "Collection of various DMI information categories.",
+                                                 .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&SystemDMI::baseboard>("Information about the system baseboard."),
@@ -57,7 +60,7 @@ struct NetworkInterface {
   std::string link;
   MacAddress mac;
 
-  static constexpr schema::RecordOptions options{.description = "A unique network interface."};
+  static constexpr schema::RecordOptions options{.description = "A unique network interface.", .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&NetworkInterface::link>("The network link name"), field<&NetworkInterface::mac>()};
@@ -83,8 +86,8 @@ struct SystemInfo {
 struct DocumentFormat {
   std::string version;
 
-  static constexpr schema::RecordOptions options{.description =
-                                                     "Metadata of the document, such as the version of its schema."};
+  static constexpr schema::RecordOptions options{
+      .description = "Metadata of the document, such as the version of its schema.", .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&DocumentFormat::version>(
@@ -97,7 +100,8 @@ struct AnswerFetchData : SystemInfo {
   DocumentFormat format;
 
   static constexpr schema::RecordOptions options{
-      .description = "Data sent in the body of POST request when retrieving the answer file via HTTP(S)."};
+      .description = "Data sent in the body of POST request when retrieving the answer file via HTTP(S).",
+      .additional = true};
   static constexpr auto fields() {
     using namespace schema;
     return Fields{SystemInfo::fields(), field<&AnswerFetchData::format>().named("$schema")};

@@ -10,8 +10,6 @@
 namespace rest_server {
 namespace {
 
-constexpr std::size_t kMostBodyBytes = 512 * 1024 - 1;
-
 // Remotes may answer with words of tomorrow, but our callers choose among those known today.
 JsonValue check_words(const schema::Schema& schema, JsonValue parameters) {
   schema::ParameterError errors;
@@ -74,8 +72,9 @@ JsonValue parse_query_and_path(const schema::Schema& schema, const http::Request
   return parse_form(schema, "", request, path);
 }
 
-Async<JsonValue> collect_request_parameters(const schema::Schema& schema, http::Request& request,
+Async<JsonValue> collect_request_parameters(const router::ApiMethod& method, http::Request& request,
                                             const router::PathParameters& path) {
+  const schema::Schema& schema = *method.parameters;
   bool is_json = false;
   if (const std::string* type = request.headers.find("Content-Type")) {
     std::string_view essence = std::string_view(*type).substr(0, type->find(';'));
@@ -85,7 +84,7 @@ Async<JsonValue> collect_request_parameters(const schema::Schema& schema, http::
   }
   std::optional<std::string> body;
   try {
-    body = co_await request.body.read_all(kMostBodyBytes);
+    body = co_await request.body.read_all(method.most_bytes);
   } catch (const std::exception& error) {
     throw Error::http(400, "Problems reading request body: {}", error.what());
   }

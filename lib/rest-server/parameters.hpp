@@ -2,7 +2,7 @@
 #pragma once
 #include "http/message.hpp"
 #include "json/value.hpp"
-#include "router/permission.hpp"
+#include "router/method.hpp"
 #include "schema/schema.hpp"
 
 namespace rest_server {
@@ -10,8 +10,8 @@ namespace rest_server {
 // Gives every path parameter the one spelling that its value has, so that rights on "guest/100" also hold for "0100".
 void make_canonical(const schema::Schema& schema, router::PathParameters& path);
 
-// Reads the body, at most 524,287 bytes. All that is wrong with the parameters is in one ParameterError.
-Async<JsonValue> collect_request_parameters(const schema::Schema& schema, http::Request& request,
+// Reads the body. All that is wrong with the parameters is in one ParameterError.
+Async<JsonValue> collect_request_parameters(const router::ApiMethod& method, http::Request& request,
                                             const router::PathParameters& path);
 
 // The same from path and query only.

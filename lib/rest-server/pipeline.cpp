@@ -38,7 +38,7 @@ Async<http::Response> call_method(const router::ApiMethod& method, Format format
   bool compress = http::extract_compression_method(request.headers).has_value();
   bool takes_records = accepts_json_seq(request.headers);
   JsonValue parameters = method.takes_body ? parse_query_and_path(*method.parameters, request, path)
-                                           : co_await collect_request_parameters(*method.parameters, request, path);
+                                           : co_await collect_request_parameters(method, request, path);
   http::Response response;
   std::exception_ptr error;
   try {

@@ -56,6 +56,7 @@ struct ApiMethod {
   bool is_protected;                    // runs in the privileged daemon
   bool reload_timezone;                 // the time zone may be another one afterwards
   bool takes_body;                      // reads the request's body itself; parameters come from path and query only
+  std::size_t most_bytes;               // of the request's body
 };
 
 struct MethodOptions {
@@ -65,6 +66,7 @@ struct MethodOptions {
   bool is_protected = false;
   bool reload_timezone = false;
   bool takes_body = false;
+  std::size_t most_bytes = (512 << 10) - 1;
 };
 
 namespace detail {
@@ -195,7 +197,8 @@ constexpr ApiMethod api_method(MethodOptions options) {
           .access_description = options.access_description,
           .is_protected = options.is_protected,
           .reload_timezone = options.reload_timezone,
-          .takes_body = options.takes_body};
+          .takes_body = options.takes_body,
+          .most_bytes = options.most_bytes};
 }
 
 }  // namespace router

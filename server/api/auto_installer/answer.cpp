@@ -26,6 +26,7 @@ namespace {
 struct PostedInfo {
   OtherMembers members;
 
+  static constexpr RecordOptions options{.additional = true};
   static constexpr auto fields() {
     return Fields{others<&PostedInfo::members>(&describe<AnswerFetchData>::record.schema)};
   }

@@ -21,6 +21,7 @@ struct PostedReport : installer::PostHookInfo {
   zek_config::Uuid uuid;
   std::string token;
 
+  static constexpr RecordOptions options{.additional = true};
   static constexpr auto fields() {
     return Fields{PostHookInfo::fields(), field<&PostedReport::uuid>(),
                   field<&PostedReport::token>("Per-installation token issued together with the answer.")};
@@ -62,7 +63,8 @@ static constexpr ApiMethod kDelete = api_method<delete_installation>(
 static constexpr ApiMethod kReport = api_method<take_report>(
     {.description = "Handles the post-installation hook for all installations.",
      .access = &world,
-     .access_description = "Authenticated through the per-installation token issued together with the answer."});
+     .access_description = "Authenticated through the per-installation token issued together with the answer.",
+     .most_bytes = 4 << 20});
 
 static constexpr auto kReports = subdirectories({{"post-hook", &on_post<kReport>}});
 static constexpr Router kInstallation{.del = &kDelete, .subdirectories = kReports};

@@ -1,4 +1,6 @@
 // The configurations that answers are made from.
+#include <re2/re2.h>
+
 #include "installer/rendering.hpp"
 #include "schema/secret.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
@@ -102,10 +104,17 @@ void check(const PreparedConfig& config, const auto& is_changed) {
   if (is_changed("template-counters")) installer::check_counters(config.template_counters);
 }
 
+// Tokens have fewer characters in their ids than configurations may have.
+std::string new_token_id(std::string config) {
+  static constexpr text::Regex kOthers(R"(^[.-]|[^A-Za-z0-9._-]+)");
+  re2::RE2::GlobalReplace(&config, kOthers.compiled(), "_");
+  return fmt::format("{:.55}-{}", config, sys::random_uuid().substr(0, 8));
+}
+
 // Call it with the file locked. A token is made last, when nothing is left that could refuse the configuration.
 SavedConfig save(PreparedConfigs& configs, StoredConfig config, const Hashed& hashed, const RpcEnvironment& env) {
   if (hashed.root_password) config.root_password_hashed = hashed.root_password;
-  if (hashed.token) config.authorized_tokens = {fmt::format("{}-{}", config.id, sys::random_uuid().substr(0, 8))};
+  if (hashed.token) config.authorized_tokens = {new_token_id(config.id)};
   configs.insert(config.id, config);
   auto new_configs = prepared_configs_file.prepare(configs);
 
