@@ -87,10 +87,19 @@ def test_rotation_is_due_once_a_day(console):
     client = console.client()
     yesterday = f"UPID:console:00000001:00000001:00000000:{int(time.time()) - 86400:08X}:logrotate::root@pam:"
     known = len(client.get("nodes/localhost/tasks"))
-    for runs, state in enumerate([{"started": {"upid": yesterday}}, {"created": {"time": 1}}], start=1):
-        NIGHTLY_JOB.write_text(json.dumps(state))
-        for _ in range(2):
-            console.run_job("log-rotation")
-            wait_for(lambda: not client.get("nodes/localhost/tasks", running=1))
+
+    def pass_over_it() -> None:
+        console.run_job("log-rotation")
+        wait_for(lambda: not client.get("nodes/localhost/tasks", running=1))
+
+    states = json.dumps({"started": {"upid": yesterday}}), '{"created":{"time":1}}', "{"
+    for runs, state in enumerate(states, start=1):
+        NIGHTLY_JOB.write_text(state)
+        pass_over_it()
+        pass_over_it()
         assert len(client.get("nodes/localhost/tasks")) == known + runs, state
+    log = LOGS / "api/access.log"
+    os.truncate(log, 1 << 31)  # somebody is filling the disk
+    pass_over_it()
+    assert log.stat().st_size < 1 << 20
     client.close()

@@ -9,6 +9,7 @@
 #include <sys/stat.h>
 
 #include "sys/blocking.hpp"
+#include "sys/time.hpp"
 #include "text/quote.hpp"
 #include "text/system_error.hpp"
 
@@ -33,7 +34,8 @@ struct FileVersion {
   // File systems count time in steps, and the next file but one may get the inode of this one: only after a while does
   // every change make another version.
   bool is_settled() const {
-    return std::chrono::system_clock::now().time_since_epoch() - changed > std::chrono::milliseconds(20);
+    const auto age = sys::now().time_since_epoch() - changed;
+    return std::chrono::abs(age) > std::chrono::milliseconds(20);  // the clock may have been set back since
   }
 };
 

@@ -96,17 +96,21 @@ TEST_F(ConfigFiles, AreReadAgainWhereAChangeMayNotShow) {
     std::ofstream(path) << text;
     last_write_time(std::filesystem::path(path), time);
   };
-  const auto now = std::filesystem::file_time_type::clock::now();
-  const auto later = now + std::chrono::hours(1), earlier = now - std::chrono::hours(1);
+  const std::chrono::sys_seconds now(std::chrono::seconds(1'800'000'000));
+  const auto just_now = std::chrono::file_clock::from_sys(now);
+  const sys::StoppedClock clock(static_cast<double>(now.time_since_epoch().count()));
   EXPECT_EQ(get(), "");
-  write("a", later);
+  write("a", just_now);
   EXPECT_EQ(get(), "a");
-  write("b", later);
+  write("b", just_now);
   EXPECT_EQ(get(), "b");
-  write("c", earlier);
-  EXPECT_EQ(get(), "c");
-  write("d", earlier);
-  EXPECT_EQ(get(), "c");  // not read: this can't happen to a file that was left alone for a while
+  // Nor does it happen to a file that was left alone for a while, or since the clock was set back.
+  for (const auto& time : {just_now - std::chrono::hours(1), just_now + std::chrono::hours(1)}) {
+    write("c", time);
+    EXPECT_EQ(get(), "c");
+    write("d", time);
+    EXPECT_EQ(get(), "c");
+  }
 }
 
 TEST(CachedFile, IsReadOnceForAllWhoWait) {

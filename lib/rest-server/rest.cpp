@@ -45,10 +45,12 @@ struct LogEntry {
 // is stored in files as text has no type that tells.
 constexpr std::array<std::string_view, 4> kSecretNames{"password", "code", "token", "client-key"};
 
+constexpr std::size_t kMostShown = 512;  // bytes of a target: clients can repeat a long one with a few
+
 // Parameters may stand in the query, passwords and tickets among them. Which others are secret is for the method to
 // say.
 std::string shown_target(const ApiConfig& config, const http::Request& request) {
-  const std::string_view target = std::string_view(request.target).substr(0, 3072);
+  const std::string_view target = std::string_view(request.target).substr(0, kMostShown);
   const std::size_t query = target.find('?');
   std::string shown(target.substr(0, query));
   if (query == target.npos) return shown;

@@ -81,6 +81,8 @@ Clock::time_point now() {
   return stopped == kRunning ? Clock::now() : Clock::time_point(Clock::duration(stopped));
 }
 
+bool is_past(std::int64_t epoch) { return epoch <= epoch_i64(); }
+
 std::int64_t epoch_i64() { return std::chrono::duration_cast<std::chrono::seconds>(now().time_since_epoch()).count(); }
 double epoch_f64() { return std::chrono::duration<double>(now().time_since_epoch()).count(); }
 

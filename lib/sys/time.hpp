@@ -13,6 +13,9 @@ std::chrono::system_clock::time_point now();
 std::int64_t epoch_i64();  // whole seconds, the fraction dropped
 double epoch_f64();
 
+// A time that was kept and hasn't come yet tells only that the clock was set back.
+bool is_past(std::int64_t epoch);
+
 // For tests: while it lives, the clock of the whole process stands still at the given time.
 class StoppedClock {
  public:

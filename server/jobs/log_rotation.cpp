@@ -12,7 +12,7 @@ namespace server {
 namespace {
 
 constexpr const char *kType = "logrotate", *kId = "access-log_and_task-archive", *kSchedule = "00:00";
-constexpr std::uint64_t kMostArchiveBytes = (512 << 10) - 1, kMostLogBytes = (32 << 20) - 1;
+constexpr std::uint64_t kMostArchiveBytes = (512 << 10) - 1, kMostLogBytes = (32 << 20) - 1, kHugeLog = 1 << 30;
 
 // Both daemons write to these logs. Each is told, whatever becomes of the other: it would go on with the old file.
 Async<void> reopen_log(std::string command) {
@@ -28,10 +28,10 @@ Async<void> reopen_log(std::string command) {
   if (!failures.empty()) throw Error("reopen commands failed,{}", failures);
 }
 
+std::filesystem::path http_log(const std::string& name) { return fmt::format("{}/{}.log", kHttpLogDirectory, name); }
+
 Async<void> rotate_http_log(std::string name, std::string title) {
-  sys::LogRotate set{.base = fmt::format("{}/{}.log", kHttpLogDirectory, name),
-                     .max_files = 14,
-                     .options = sys::get_api_create_options()};
+  sys::LogRotate set{.base = http_log(name), .max_files = 14, .options = sys::get_api_create_options()};
   bool rotated = co_await async::blocking([set] { return sys::rotate_log_files(set, kMostLogBytes); });
   if (rotated) {
     logging::info("rotated {} log, telling daemons to re-open log file", name);
@@ -78,8 +78,15 @@ Async<void> run_job(std::shared_ptr<const daemons::WorkerTask> task, std::shared
   if (error) std::rethrow_exception(error);
 }
 
+// Somebody is filling it, and the disk might not last until midnight.
+bool is_huge(const std::string& name) {
+  std::error_code missing;
+  const std::uintmax_t size = std::filesystem::file_size(http_log(name), missing);
+  return !missing && size > kHugeLog;
+}
+
 void start_if_due() {
-  if (!is_job_due(kType, kId, kSchedule)) return;
+  if (!is_job_due(kType, kId, kSchedule) && !is_huge("access") && !is_huge("auth")) return;
   std::shared_ptr<JobRun> job;
   try {
     job = std::make_shared<JobRun>(kType, kId);

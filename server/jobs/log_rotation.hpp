@@ -1,4 +1,4 @@
-// Every night: a new task archive and new HTTP logs, where the old ones have grown large.
+// Every night, and once an HTTP log is huge: a new task archive and new HTTP logs, where the old ones have grown large.
 #pragma once
 #include "async/async.hpp"
 

@@ -60,12 +60,12 @@ std::string to_json(const daemons::TaskState& state) {
 bool is_job_due(const std::string& type, const std::string& id, const char* schedule) {
   try {
     std::optional<std::int64_t> last = last_run_time(type, id);
-    if (!last || *last > sys::epoch_i64()) return true;  // the clock was ahead
+    if (!last || !sys::is_past(*last)) return true;
     std::optional<std::int64_t> next = sys::next_calendar_event(sys::parse_calendar_event(schedule), *last);
-    return next && *next <= sys::epoch_i64();
+    return next && sys::is_past(*next);
   } catch (const std::exception& error) {
-    text::complain("could not get last run time of {} {}: {}", type, id, error.what());
-    return false;
+    text::complain("could not get last run time of {} {}, so it runs now: {}", type, id, error.what());
+    return true;
   }
 }
 

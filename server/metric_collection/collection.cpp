@@ -97,14 +97,9 @@ RemoteStatus status_of(const std::string& remote) {
   return known == collection->state.remote_status.end() ? RemoteStatus() : known->second;
 }
 
-// A time that has not come yet tells only that the clock was set back.
-std::int64_t past_or_never(std::optional<std::int64_t> time, std::int64_t now) {
-  return time && *time <= now ? *time : 0;
-}
+std::int64_t past_or_never(std::optional<std::int64_t> time) { return time && sys::is_past(*time) ? *time : 0; }
 
-std::int64_t last_collection(const std::string& remote, std::int64_t now) {
-  return past_or_never(status_of(remote).last_collection, now);
-}
+std::int64_t last_collection(const std::string& remote) { return past_or_never(status_of(remote).last_collection); }
 
 // As the last batch tells. Where there was none, it is the time that has to be made up for, unless the remote failed.
 bool expects_large_batch(const std::string& remote, std::int64_t now) {
@@ -112,7 +107,7 @@ bool expects_large_batch(const std::string& remote, std::int64_t now) {
   const std::lock_guard lock(collection->mutex);
   const auto known = collection->sizes.find(remote);
   if (known != collection->sizes.end()) return known->second > kLargeBatch;
-  return !status.error && now - past_or_never(status.most_recent_datapoint, now) > kLongGap;
+  return !status.error && now - past_or_never(status.most_recent_datapoint) > kLongGap;
 }
 
 // Memory bounds how many large batches are under way. Who is silent takes no place among them.
@@ -124,7 +119,7 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
       co_await vxq::VxqClient(connect_to_remote(remote))(vxq::get_version);
       turn = co_await collection->large.acquire();
     }
-    const std::int64_t now = sys::epoch_i64(), newest = past_or_never(status.most_recent_datapoint, now);
+    const std::int64_t now = sys::epoch_i64(), newest = past_or_never(status.most_recent_datapoint);
     const auto start = Clock::now();
     const auto batch = std::make_shared<const Batch>(co_await fetch_batch(remote, newest, now));
     const double response_time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
@@ -173,7 +168,7 @@ Async<void> run_fetch(Remote remote, async::Latch ended) {
 
 // Joins the fetch that is under way. One that ended a few seconds ago will do as well.
 Async<void> collect(Remote remote, std::int64_t start) {
-  if (start - last_collection(remote.id, start) < kFresh) co_return;
+  if (start - last_collection(remote.id) < kFresh) co_return;
   async::Latch ended;
   bool is_new = false;
   {
@@ -201,8 +196,7 @@ Async<void> collect_round(std::vector<Remote> remotes) {
 
 std::vector<Remote> overdue(std::vector<Remote> remotes) {
   const std::int64_t now = sys::epoch_i64(), wait = kInterval - now % kInterval;
-  std::erase_if(remotes,
-                [&](const Remote& remote) { return now - last_collection(remote.id, now) + wait <= kInterval; });
+  std::erase_if(remotes, [&](const Remote& remote) { return now - last_collection(remote.id) + wait <= kInterval; });
   return remotes;
 }
 

@@ -83,8 +83,7 @@ std::int64_t NamespacedCache::timestamp_of(std::string_view entry) {
 }
 
 bool NamespacedCache::is_young(std::int64_t timestamp, std::int64_t max_age) {
-  const std::int64_t now = sys::epoch_i64();
-  return max_age > 0 && timestamp <= now && timestamp > now - max_age;
+  return max_age > 0 && sys::is_past(timestamp) && timestamp > sys::epoch_i64() - max_age;
 }
 
 }  // namespace server

@@ -39,7 +39,7 @@ class NamespacedCache {
   // The same for those who can fetch the value again: an entry that can't be read is logged and counts as missing.
   template <class T>
   std::optional<CacheEntry<T>> get_if_readable(std::string_view key, std::string_view name,
-                                               std::int64_t max_age = INT64_MAX) const {
+                                               std::optional<std::int64_t> max_age = {}) const {
     return unless_bad(name, [&] { return get<T>(key, max_age); });
   }
 
@@ -64,8 +64,7 @@ class NamespacedCache {
   T set_if_newer(std::string_view key, T value, std::int64_t timestamp) const {
     const auto guard = lock(sys::LockKind::kExclusive);
     try {
-      // One from the future tells only that the clock was set back.
-      auto stored = read<T>(key, [&](std::int64_t other) { return other > timestamp && other <= sys::epoch_i64(); });
+      auto stored = read<T>(key, [&](std::int64_t other) { return other > timestamp && sys::is_past(other); });
       if (stored) return std::move(stored->value);
     } catch (const BadEntry& error) {
       logging::error("could not deserialize existing cache file in set_if_newer, overwriting anyways: {}",

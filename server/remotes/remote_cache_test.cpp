@@ -44,7 +44,8 @@ TEST_F(ApiCache, EntriesAgeAndAreReplacedByNewerOnes) {
   clock.set(1000);
   EXPECT_EQ(cache.set_if_newer("names", Names{{"old", ""}}, 989).size(), 2u);
   EXPECT_EQ(cache.set_if_newer("names", Names{{"same", ""}}, 990).size(), 1u);
-  cache.set("names", Names{{"future", ""}}, 1001);
+  cache.set("names", Names{{"future", ""}}, 1001);  // the clock was set back since
+  EXPECT_TRUE(cache.get_if_readable<Names>("names", "names"));
   EXPECT_TRUE(cache.set_if_newer("names", Names{{"now", ""}}, 1000).contains("now"));
   std::ofstream(directory / "remote-a1/names.json") << "{";
   EXPECT_THROW(cache.get<Names>("names"), Error);

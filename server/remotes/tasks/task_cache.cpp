@@ -33,7 +33,7 @@ constexpr std::ptrdiff_t kMostFollowed = 5000;  // of one remote
 void raise_cutoff(std::map<std::string, RemoteState>& remotes, const std::string& remote, const std::string& node,
                   std::int64_t start) {
   std::int64_t& cutoff = remotes[remote].node_state.try_emplace(node, start).first->second.cutoff;
-  cutoff = cutoff > sys::epoch_i64() ? start : std::max(cutoff, start);
+  cutoff = sys::is_past(cutoff) ? std::max(cutoff, start) : start;
 }
 
 void write_state(const WritableTaskCache& cache, const State& state) {
@@ -175,8 +175,7 @@ std::optional<std::int64_t> State::cutoff(const std::string& remote, const std::
   const auto nodes = remote_state.find(remote);
   if (nodes == remote_state.end()) return std::nullopt;
   const auto known = nodes->second.node_state.find(node);
-  // One that has not come yet tells only that the clock was set back.
-  if (known == nodes->second.node_state.end() || known->second.cutoff > sys::epoch_i64()) return std::nullopt;
+  if (known == nodes->second.node_state.end() || !sys::is_past(known->second.cutoff)) return std::nullopt;
   return known->second.cutoff;
 }
 
