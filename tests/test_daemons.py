@@ -164,9 +164,6 @@ def test_a_second_api_daemon_leaves_the_first_one_alone(console):
     assert (refused.returncode, refused.stderr.splitlines()[-1]) == (
         1, "Error: unable to listen on port 8443: Address already in use (os error 98)")
     assert console.pid("api") == first
-    (RUN / "api.pid").unlink()
-    wait_for((RUN / "api.pid").exists, 10)
-    assert console.pid("api") == first
 
 
 def test_tasks_are_listed_on_odd_hosts(console):

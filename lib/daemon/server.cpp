@@ -79,19 +79,6 @@ sys::Fd listen_on(const Address& address) {
   return listener;
 }
 
-Async<void> restore_pid_file(std::string path) {
-  co_await async::blocking([path] {
-    if (!std::filesystem::exists(path)) write_pid_file(path, getpid());
-  });
-}
-
-// Others find the daemon by it.
-Async<void> keep_pid_file(std::string path) {
-  const auto failed = [](std::exception_ptr error) { logging::error("no pid file - {}", message_of(error)); };
-  const auto restore = [path] { return restore_pid_file(path); };
-  co_await async::race(async::every(5s, async::First::kAligned, restore, failed), shutdown_latch().wait());
-}
-
 Async<void> end_patience() {
   co_await async::sleep(is_reload_requested() ? 60s : 10s);
   end_of_patience_latch().set();
@@ -143,7 +130,6 @@ Async<void> run_service(Service service) {
   if (spare.get() < 0) throw SystemError();
 
   co_await async::blocking([path = service.pid_file] { write_pid_file(path, getpid()); });
-  async::spawn(keep_pid_file(service.pid_file));
 
   // An idle process would hear of no signal from a reload on, though another may follow at once.
   std::optional<Busy> catches_signals(std::in_place);
