@@ -27,6 +27,9 @@ def test_settings_are_changed_by_whoever_saw_them(client):
     assert "cipher" in client.refusal("PUT", f"{HOST}/config", **{"ciphers-tls-1.2": "NO-SUCH-CIPHER"})
     client.put(f"{HOST}/config", **{"delete": ["email-from"], "digest": digest()})
     assert client.get(f"{HOST}/config") == {"default-lang": "de"}
+    (CONFIG / "node.cfg").write_text("# by hand\n\nemail-from: a@example.com\n# default-lang: fr\ndefault-lang: de\n")
+    client.put(f"{HOST}/config", **{"email-from": "b@example.com", "delete": ["default-lang"]})
+    assert (CONFIG / "node.cfg").read_text() == "# by hand\n\nemail-from: b@example.com\n# default-lang: fr\n"
 
 
 def test_ciphers_hold_for_the_next_connection(console, client):
@@ -250,6 +253,7 @@ def test_what_others_may_not_read_stays_so(console, network):
         assert b"wpa-psk secret" in client.request("GET", path).body
         shown = console.client("eve@zek").request("GET", path)
         assert b"192.0.2.2/24" in shown.body and b"secret" not in shown.body
+    assert "wpa-psk ***" in console.client("eve@zek").get(f"{HOST}/report")
     client.delete(f"{HOST}/network")
     INTERFACES.chmod(0o644)
 

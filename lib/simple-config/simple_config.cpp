@@ -1,5 +1,7 @@
 #include "simple-config/simple_config.hpp"
 
+#include <map>
+
 #include "json/writer.hpp"
 #include "schema/parse.hpp"
 #include "schema/verify.hpp"
@@ -73,6 +75,21 @@ std::string write_simple_config(const schema::Schema& schema, const JsonValue& o
     if (key == kDescription || value.is_null()) continue;
     out.append(key).append(": ").append(value_text(key, value)).append("\n");
   }
+  return out;
+}
+
+std::string keep_comments(std::string_view old_text, std::string_view new_text) {
+  std::map<std::string_view, std::string_view> entries;
+  for (std::string_view line : text::split_lines(new_text)) entries.emplace(line.substr(0, line.find(':')), line);
+  std::string out;
+  for (std::string_view line : text::split_lines(old_text)) {
+    const std::string_view words = text::trim(line);
+    if (words.empty() || words.starts_with('#'))
+      out.append(line).append("\n");
+    else if (const auto entry = entries.extract(words.substr(0, words.find(':'))))
+      out.append(entry.mapped()).append("\n");
+  }
+  for (const auto& [_, line] : entries) out.append(line).append("\n");
   return out;
 }
 

@@ -14,4 +14,8 @@ JsonValue parse_simple_config(const schema::Schema& schema, std::string_view tex
 // Verifies the whole object first. Blanks around values are dropped.
 std::string write_simple_config(const schema::Schema& schema, const JsonValue& object);
 
+// The new text of a file that people edit: comments and empty lines of the old one stay where they are, and each entry
+// where it was.
+std::string keep_comments(std::string_view old_text, std::string_view new_text);
+
 }  // namespace simple_config

@@ -64,5 +64,11 @@ TEST(SimpleConfig, Writes) {
   for (auto [json, expected] : cases) EXPECT_EQ(write(json), expected) << json;
 }
 
+TEST(SimpleConfig, KeepsComments) {
+  const std::string_view before = "# by hand\n\n  b : 1\na: 2\n #c: 3\nb: 4\nd: 5\n# end";
+  EXPECT_EQ(keep_comments(before, "a: 2\nc: 6\nd: 7\n"), "# by hand\n\na: 2\n #c: 3\nd: 7\n# end\nc: 6\n");
+  EXPECT_EQ(keep_comments("", "a: 2\nc: 6\n"), "a: 2\nc: 6\n");
+}
+
 }  // namespace
 }  // namespace simple_config

@@ -20,7 +20,8 @@ void check_ciphers(const NodeConfig& config) {
 
 std::string write_node_config(std::string_view path, const NodeConfig& config) {
   check_ciphers(config);
-  return config::key_values<NodeConfig>.write(path, config);
+  return simple_config::keep_comments(config::read_text(node_config.path),
+                                      config::key_values<NodeConfig>.write(path, config));
 }
 
 }  // namespace

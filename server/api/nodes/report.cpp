@@ -50,12 +50,14 @@ std::string block(std::string_view title, std::string_view text) {
   return fmt::format("`$ {}`\n```\n{}\n```", title, text);
 }
 
-// Reports are handed on, so what proves an identity inside an address must not stand in them. A token may be there in
-// place of a name, and a password may have blanks; the proxy's address may go without a scheme.
+// Reports are handed on, so what proves an identity inside an address or to a network must not stand in them. A token
+// may be there in place of a name, and a password may have blanks; the proxy's address may go without a scheme.
 std::string without_credentials(std::string text) {
-  static const re2::RE2 kAddress(R"(://[^/\r\n]*@)"), kProxy(R"((?m)(http-proxy:[ \t]*(?:http://)?).*@)");
+  static const re2::RE2 kAddress(R"(://[^/\r\n]*@)"), kProxy(R"((?m)(http-proxy:[ \t]*(?:http://)?).*@)"),
+      kNetwork(R"((?m)^([ \t]*wpa[-_](?:psk|pass|private-key-pass|wep-key)\S*[ \t]+).*)");
   re2::RE2::GlobalReplace(&text, kProxy, R"(\1***@)");
   re2::RE2::GlobalReplace(&text, kAddress, "://***@");
+  re2::RE2::GlobalReplace(&text, kNetwork, R"(\1***)");
   return text;
 }
 
