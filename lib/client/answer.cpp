@@ -67,6 +67,8 @@ void read_into(Response& response, const CollectedResponse& answer) {
   if (token.kind != json::Token::object) in.refuse_type(token, "struct RawApiResponse");
   schema::ValueCodec<Response>::read(in, token, response);
   in.finish();
+  if (in.left_out > 0)
+    logging::info("left out {} entries of the answer of {}: {:.500}", in.left_out, answer.url, in.why_left_out);
 }
 
 RawApiResponse read_envelope(const CollectedResponse& answer, detail::Target target, std::string_view failure) {

@@ -59,7 +59,7 @@ TEST(Answer, GivesTheDataOrSaysWhyNot) {
   EXPECT_EQ(decode<Guest>("{}", std::nullopt), bad + "expected json body, but no Content-Type was sent");
   EXPECT_EQ(decode<Guest>("{}", "Application/json;x"), bad + "expected json body, got Application/json");
   for (const char* unreadable : {"", "[]", R"({"data":{"vmid":7},"success":1}x)", R"({"data":5,"success":0})",
-                                 R"({"success":1,"success":1})", R"({"errors":null})", R"({"success":1.0})"})
+                                 R"({"success":1,"success":1})", R"({"errors":null})"})
     EXPECT_EQ(decode<Guest>(unreadable), bad + "failed to parse api response") << unreadable;
   EXPECT_EQ(decode<bool>(R"({"data":1,"success":1})"), bad + "failed to parse api response");
 

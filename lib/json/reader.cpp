@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "json/scan.hpp"
+#include "text/number.hpp"
 #include "text/utf8.hpp"
 
 namespace json {
@@ -19,6 +20,16 @@ void Reader::skip(const Token& token) {
     while (next_element()) skip();
   if (token.kind == Token::object)
     while (next_member(name)) skip();
+}
+
+std::string_view Reader::text_of_number(const Token& token, std::string_view expected) {
+  const bool is_number =
+      token.kind == Token::unsigned_integer || token.kind == Token::signed_integer || token.kind == Token::floating;
+  if (!foreign || !is_number) refuse_type(token, expected);
+  number_ = token.kind == Token::unsigned_integer ? fmt::to_string(token.unsigned_value)
+            : token.kind == Token::signed_integer ? fmt::to_string(token.signed_value)
+                                                  : text::format_number(token.number);
+  return number_;
 }
 
 void Reader::refuse_type(const Token& found, std::string_view expected) const {
@@ -44,9 +55,15 @@ std::string TextReader::place() const {
   return fmt::format("line {} column {}", std::ranges::count(before, '\n') + 1, before.size() - line_start);
 }
 
-Error TextReader::error(std::string message) const {
+Misfit TextReader::error(std::string message) const {
   if (foreign && !member.empty()) message += fmt::format(" near `{}`", member);
-  return Error("{} at {}", message, place());
+  if (left_out > 0) return Misfit(std::move(message));  // finding the place of each would take long
+  return Misfit("{} at {}", message, place());
+}
+
+void TextReader::go_back(const Place& place) {
+  position_ = place.position;
+  levels_left_ = place.levels_left;
 }
 
 void TextReader::refuse_members(const Token&) const { fail("expected value"); }

@@ -40,6 +40,11 @@ struct Token {
 // "boolean `true`", "integer `5`", "string \"x\"", "null", "sequence", "map"
 std::string describe(const Token& token);
 
+// A text that isn't JSON, or a value of it that doesn't fit what is read.
+struct Misfit : Error {
+  using Error::Error;
+};
+
 class Reader {
  public:
   // Whether numbers and flags may also come as texts; the record that is being read sets it for each member.
@@ -47,8 +52,11 @@ class Reader {
   // Whether the value may be missing; where values are texts, an empty one then stands for null.
   bool optional = false;
   // Whether another system wrote the text: members are then lenient unless they say otherwise, whole numbers may come
-  // as 5.0 or 1e+12, and too large counters are capped.
+  // as 5.0 or 1e+12, texts as numbers, and too large counters are capped. An entry of a list that still doesn't fit is
+  // left out, unless none would be left.
   bool foreign = false;
+  std::size_t left_out = 0;  // entries
+  std::string why_left_out;  // the first of them
   // The record's member that was begun last: errors about such a text name it.
   std::string_view member;
   // Whether all texts were checked by their schemas before: structured ones are then read without a second check.
@@ -74,10 +82,23 @@ class Reader {
   // How many bytes of text are still to be read; 0 where there is no text.
   virtual std::size_t rest() const { return 0; }
   // An error about what was taken last, with its position where there is one.
-  virtual Error error(std::string message) const { return Error(std::move(message)); }
+  virtual Misfit error(std::string message) const { return Misfit(std::move(message)); }
   // The same where the message quotes what was taken. Of what another system wrote nothing is quoted, as it may be a
   // secret in the wrong place.
-  Error quoting_error(std::string message) const { return error(foreign ? "invalid value" : std::move(message)); }
+  Misfit quoting_error(std::string message) const { return error(foreign ? "invalid value" : std::move(message)); }
+
+  // The text that was taken. Others write one of digits as a number.
+  std::string_view text_of(const Token& token, std::string_view expected) {
+    return token.kind == Token::string ? token.text : text_of_number(token, expected);
+  }
+
+  // Where the next value stands, and the way back to it. Only for what others wrote, which is always text.
+  struct Place {
+    const char* position = nullptr;
+    int levels_left = 0;
+  };
+  virtual Place here() const { return {}; }
+  virtual void go_back(const Place&) {}
 
   void skip() { skip(take()); }
   void skip(const Token& token);  // the rest of what `token` began
@@ -85,6 +106,11 @@ class Reader {
   [[noreturn]] void refuse_type(const Token& found, std::string_view expected) const;
   [[noreturn]] void refuse_value(const Token& found, std::string_view expected) const;
   [[noreturn]] virtual void refuse_members(const Token& found) const;  // where there must be exactly one
+
+ private:
+  std::string_view text_of_number(const Token& token, std::string_view expected);
+
+  std::string number_;
 };
 
 // At most 127 arrays and objects may be open at once. The text must outlive the reader.
@@ -98,7 +124,9 @@ class TextReader final : public Reader {
   void leave_array(std::size_t taken) override;
   std::unique_ptr<Reader> clone() const override { return std::make_unique<TextReader>(*this); }
   std::size_t rest() const override { return static_cast<std::size_t>(end_ - position_); }
-  Error error(std::string message) const override;
+  Misfit error(std::string message) const override;
+  Place here() const override { return {position_, levels_left_}; }
+  void go_back(const Place& place) override;
   std::string place() const;  // "line 3 column 12"
   [[noreturn]] void refuse_members(const Token& found) const override;
 

@@ -42,6 +42,10 @@ void read_flag(Reader& in, const Token& token, bool& value) {
     case Token::signed_integer:
       value = true;
       return;
+    case Token::floating:
+      if (!in.foreign) in.refuse_type(token, "a boolean-ish...");
+      value = token.number != 0;
+      return;
     case Token::null:
       in.refuse_type(token, "a bool-ish...");
     case Token::string:
@@ -113,7 +117,7 @@ void read_number(Reader& in, const Token& token, double& value) {
     default:
       in.refuse_type(token, in.lenient && token.kind == Token::null ? "an f64-ish..." : expected);
   }
-  if (!exact && in.lenient) in.refuse_value(token, expected);
+  if (!exact && in.lenient && !in.foreign) in.refuse_value(token, expected);
 }
 
 }  // namespace
@@ -130,6 +134,24 @@ std::size_t room_for_more(Reader& in, std::size_t size, std::size_t element_size
   return room;
 }
 
+bool read_entry(Reader& in, const Codec& codec, void* entry) {
+  constexpr std::size_t kMost = 10'000;  // each takes longer than one that fits
+  const Reader::Place start = in.here();
+  const bool lenient = in.lenient, optional = in.optional;
+  try {
+    codec.read(in, in.take(), entry);
+    return true;
+  } catch (const json::Misfit& error) {
+    if (!in.foreign || in.left_out == kMost) throw;
+    if (in.left_out++ == 0) in.why_left_out = error.message();
+  }
+  in.lenient = lenient;
+  in.optional = optional;
+  in.go_back(start);
+  in.skip();
+  return false;
+}
+
 template <class T>
   requires std::integral<T> || std::floating_point<T> || std::same_as<T, std::string> || std::same_as<T, JsonValue>
 void ValueCodec<T>::read(Reader& in, const Token& token, T& value) {
@@ -140,9 +162,9 @@ void ValueCodec<T>::read(Reader& in, const Token& token, T& value) {
   } else if constexpr (std::floating_point<T>) {
     read_number(in, token, value);
   } else if constexpr (std::same_as<T, std::string>) {
-    if (token.kind != Token::string) in.refuse_type(token, "a string");
-    in.use_memory(token.text.size());
-    value = token.text;
+    const std::string_view text = in.text_of(token, "a string");
+    in.use_memory(text.size());
+    value = text;
   } else {
     value = json::read_value(in, token);
   }

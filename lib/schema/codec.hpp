@@ -115,7 +115,9 @@ template <class T>
 struct ValueCodec<std::optional<T>> {
   static constexpr Schema schema(std::string_view description) { return ValueCodec<T>::schema(description); }
   static void read(json::Reader& in, const json::Token& token, std::optional<T>& value) {
-    if (token.kind == json::Token::null) return value.reset();
+    const bool is_empty =
+        in.foreign && std::is_arithmetic_v<T> && token.kind == json::Token::string && token.text.empty();
+    if (token.kind == json::Token::null || is_empty) return value.reset();
     ValueCodec<T>::read(in, token, value.emplace());
   }
   static void write(json::Writer& out, const std::optional<T>& value) {
@@ -129,6 +131,9 @@ struct ValueCodec<std::optional<T>> {
 // How many elements a full list should have room for: about as many as the text goes on with, of which `text` bytes
 // were left when the list began. Moving large records, and room that nobody uses, cost more than reading them.
 std::size_t room_for_more(json::Reader& in, std::size_t size, std::size_t element_size, std::size_t text);
+
+// False where the entry of a list was left out, as it didn't fit.
+bool read_entry(json::Reader& in, const Codec& codec, void* entry);
 
 // Adds an empty element. A record is made member by member, not cleared as a whole before.
 template <class T>
@@ -150,11 +155,15 @@ struct ValueCodec<std::vector<T>> {
   static void read(json::Reader& in, const json::Token& token, std::vector<T>& list) {
     if (token.kind != json::Token::array) in.refuse_type(token, "a sequence");
     list.clear();
-    const std::size_t text = in.rest();
+    const std::size_t text = in.rest(), left_out = in.left_out;
     while (in.next_element()) {
       if (list.size() == list.capacity()) list.reserve(room_for_more(in, list.size(), sizeof(T), text));
-      ValueCodec<T>::read(in, in.take(), append(list));
+      if constexpr (!Described<T>)
+        ValueCodec<T>::read(in, in.take(), append(list));
+      else if (!read_entry(in, codec<T>, &append(list)))
+        list.pop_back();
     }
+    if (list.empty() && in.left_out > left_out) throw json::Misfit(in.why_left_out);
   }
   static void write(json::Writer& out, const std::vector<T>& list) {
     out.begin_array();
@@ -270,9 +279,9 @@ struct ValueCodec<T> {
     std::string_view expected = "a string";
     if constexpr (requires { T::expecting; }) expected = T::expecting;
     if constexpr (requires { T::expecting_type; }) expected = T::expecting_type;
-    if (token.kind != json::Token::string) in.refuse_type(token, expected);
+    const std::string_view text = in.text_of(token, expected);
     try {
-      value = T::parse(token.text);
+      value = T::parse(text);
     } catch (const Error& error) {
       if constexpr (requires { T::expecting; }) in.refuse_value(token, expected);
       throw in.quoting_error(error.message());

@@ -209,6 +209,22 @@ TEST(Records, ReadWhatOthersWriteLeniently) {
             R"([{"host":"b","id":"a","port":80,"tags":[]},{"host":"b","id":"a","port":1,"tags":[]}])");
   EXPECT_EQ(write_json(read_json<Server>(R"(["b","a",null,"80",["x"]])", true)),
             R"({"host":"b","id":"a","port":80,"tags":["x"]})");
+  const std::string_view good = R"({"id":"a","host":"b","port":5})",
+                         written = R"({"host":"b","id":"a","port":5,"tags":[]})";
+  const std::pair<std::string, std::string> cases[] = {
+      {R"([{"id":123,"host":-0.5,"port":5}])", R"([{"host":"-0.5","id":"123","port":5,"tags":[]}])"},
+      {fmt::format(R"([{{"id":"x"}},{},7,{{"id":"a","host":"b","port":[[1,{{"x":"]"}}]]}}])", good),
+       fmt::format("[{}]", written)},
+      {R"([{"id":"x"},7])", "missing field `host` near `id` at line 1 column 11"},
+      {R"([{"id":"x"},7)", "EOF while parsing a list near `id`"},
+  };
+  for (const auto& [text, expected] : cases)
+    EXPECT_EQ(outcome([&] { return write_json(read_json<std::vector<Server>>(text, true)); }), expected) << text;
+  for (const auto& [text, expected] : std::initializer_list<std::pair<std::string_view, std::string_view>>{
+           {R"({"vmid":1,"status":"x","cpu":9007199254740993,"template":0.0})",
+            R"({"cpu":9007199254740992.0,"status":"x","template":false,"vmid":1})"},
+           {R"({"vmid":1,"status":"x","cpu":"","template":1.0})", R"({"status":"x","template":true,"vmid":1})"}})
+    EXPECT_EQ(write_json(read_json<Guest>(text, true)), expected) << text;
   // What stands in the wrong place may be a secret, so no error quotes it.
   const auto read = [](auto value, std::string_view text) {
     return outcome([&] { value = read_json<decltype(value)>(text, true); });
