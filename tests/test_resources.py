@@ -14,9 +14,10 @@ MORE = [
     {"id": "qemu/900", "type": "qemu", "vmid": 900, "name": "base", "node": "node1", "status": "running", "maxcpu": 64,
      "template": 1, "pool": "gold", "tags": "web, old"},
     {"id": "node/node3", "type": "node", "node": "node3", "status": "offline"},
+    {"id": "storage/node3/nfs", "type": "storage", "storage": "nfs", "node": "node3", "status": "unknown", "shared": 1},
     {"id": "storage/node1/nfs", "type": "storage", "storage": "nfs", "node": "node1", "status": "available",
      "shared": 1, "disk": 30 * GIB, "maxdisk": 100 * GIB},
-    {"id": "storage/node2/nfs", "type": "storage", "storage": "nfs", "node": "node2", "status": "unknown",
+    {"id": "storage/node2/nfs", "type": "storage", "storage": "nfs", "node": "node2", "status": "available",
      "shared": 1, "disk": 30 * GIB, "maxdisk": 100 * GIB},
     {"id": "network/node1/zone/z1", "type": "network", "network-type": "zone", "network": "z1", "node": "node1",
      "status": "error"},
@@ -24,7 +25,7 @@ MORE = [
 ]
 EAST = ("node/node1 node/node2 guest/100 guest/101 guest/102 guest/103 guest/104 guest/105 storage/node1/local "
         "storage/node2/local sdn/sdn/node1/localnetwork sdn/sdn/node2/localnetwork guest/900 node/node3 "
-        "storage/node1/nfs storage/node2/nfs network/node1/zone/z1 network/node1/fabric/f1")
+        "storage/node3/nfs storage/node1/nfs storage/node2/nfs network/node1/zone/z1 network/node1/fabric/f1")
 WEST = "node/node1 guest/100 guest/101 storage/node1/local sdn/sdn/node1/localnetwork"
 VAULT = "node/localhost datastore/store1 datastore/store2"
 
@@ -35,6 +36,9 @@ def fleet(console, simulation):
     fleet = {"east": simulation.cluster("east", 2, guests=6), "west": simulation.cluster("west", guests=2),
              "vault": simulation.backup_server("vault")}
     fleet["east"].faults["* GET cluster/resources"] = reply(fleet["east"].resources() + MORE)
+    stores = fleet["vault"].datastore_usage()
+    stores[1] = {name: stores[1][name] for name in ("store", "mount-status", "backend-type")} | {"error": "I/O error"}
+    fleet["vault"].faults["* GET status/datastore-usage"] = reply(stores)
     for remote in fleet.values():
         console.client().post("remotes/remote", **remote.registration())
     return fleet
@@ -159,19 +163,20 @@ def test_status(client, fleet):
         "vxq_nodes": {"online": 3, "offline": 1, "unknown": 0}, "dqz_nodes": {"online": 1, "offline": 0, "unknown": 0},
         "qemu": {"running": 6, "stopped": 1, "template": 1, "unknown": 0},
         "lxc": {"running": 1, "stopped": 0, "template": 0, "unknown": 0},
-        "storages": {"available": 4, "unknown": 1},
+        "storages": {"available": 5, "unknown": 1},
         "sdn_zones": {"available": 3, "pending": 0, "error": 1, "unknown": 0},
-        "dqz_datastores": {"online": 2, "under_maintenance": None},
+        "dqz_datastores": {"online": 1, "under_maintenance": None},
         "vxq_cpu_stats": {"used": 24, "max": 96, "allocated": 39},
         "dqz_cpu_stats": {"used": 4, "max": 16, "allocated": None},
         "vxq_memory_stats": {"total": 768 * GIB, "used": 192 * GIB, "avail": 576 * GIB},
         "dqz_memory_stats": {"total": 64 * GIB, "used": 16 * GIB, "avail": 48 * GIB},
         "vxq_storage_stats": {"total": 1600 * GIB, "used": 405 * GIB, "avail": 1195 * GIB},
-        "dqz_storage_stats": {"total": 2000 * GIB, "used": 500 * GIB, "avail": 1500 * GIB},
+        "dqz_storage_stats": {"total": 1000 * GIB, "used": 250 * GIB, "avail": 750 * GIB},
         "remote-list": [
             {"name": "east", "ty": "vxq", "status": "Warning",
              "messages": ["Node 'node3' is offline", "SDN zone 'z1' has an error"]},
-            {"name": "west", "ty": "vxq", "status": "Good"}, {"name": "vault", "ty": "dqz", "status": "Good"}],
+            {"name": "west", "ty": "vxq", "status": "Good"},
+            {"name": "vault", "ty": "dqz", "status": "Warning", "messages": ["Datastore 'store2': I/O error"]}],
     }
 
 
@@ -221,6 +226,7 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
     fleet["west"].nodes[0].refuse()
     wait_for(lambda: "error" in west(1))
     assert len(west(1)["resources"]) == 5 and not west(0).get("resources")  # old ones, with the error
+    assert client.get("resources/status", **{"max-age": 1})["vxq_nodes"]["online"] == 2
     fleet["west"].nodes[0].serve()
     for remote in [*liars, dead, silent, hanging]:
         client.delete(f"remotes/remote/{remote.name}")

@@ -75,7 +75,8 @@ static constexpr Fields kDatastore{
     field<&DqzDatastoreResource::usage>("Datastore contents disk usage"),
     field<&DqzDatastoreResource::maintenance>("Datastore maintenance mode"),
     field<&DqzDatastoreResource::backing_device>("Datastore backing device").named("backing-device"),
-    field<&DqzDatastoreResource::backend_type>("Datastore backend type").named("backend-type")};
+    field<&DqzDatastoreResource::backend_type>("Datastore backend type").named("backend-type"),
+    field<&DqzDatastoreResource::error>("Why the datastore can't be used")};
 
 constinit const RecordOf<VxqQemuResource> VxqQemuResource::record{kGuest,
                                                                   {.description = "QEMU VM resource on a VXQ remote"}};

@@ -83,7 +83,7 @@ struct DqzDatastoreResource {
   std::uint64_t maxdisk = 0, disk = 0;
   std::string name;
   double usage = 0;
-  std::optional<std::string> maintenance, backing_device, backend_type;
+  std::optional<std::string> maintenance, backing_device, backend_type, error;
 
   static const schema::RecordOf<DqzDatastoreResource> record;
 };

@@ -1,6 +1,7 @@
 #include "zek-api-types/subscriptions.hpp"
 
 #include <ranges>
+#include <set>
 
 using namespace schema;
 using namespace zek;
@@ -43,10 +44,10 @@ RemoteSubscriptionState zek::summarize_subscription_state(const NodeSubscription
     const bool is_valid = info->status == SubscriptionStatus::fresh || info->status == SubscriptionStatus::active;
     return is_valid ? info->level : SubscriptionLevel::none;
   };
-  const auto [lowest, highest] = std::ranges::minmax(nodes | std::views::transform(level_of));
-  if (lowest == SubscriptionLevel::none) return RemoteSubscriptionState::none;
-  if (highest == SubscriptionLevel::unknown) return RemoteSubscriptionState::unknown;
-  // A node that couldn't be asked says nothing against the others.
-  const bool is_one_level = lowest == highest || lowest == SubscriptionLevel::unknown;
-  return is_one_level ? RemoteSubscriptionState::active : RemoteSubscriptionState::mixed;
+  const auto all = nodes | std::views::transform(level_of);
+  std::set<SubscriptionLevel> levels(all.begin(), all.end());
+  if (levels.contains(SubscriptionLevel::none)) return RemoteSubscriptionState::none;
+  levels.erase(SubscriptionLevel::unknown);  // a node that couldn't be asked says nothing against the others
+  if (levels.empty()) return RemoteSubscriptionState::unknown;
+  return levels.size() == 1 ? RemoteSubscriptionState::active : RemoteSubscriptionState::mixed;
 }

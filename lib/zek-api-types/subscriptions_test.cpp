@@ -16,5 +16,17 @@ TEST(Subscriptions, AreReadInAllSpellingsAndWrittenInOne) {
   EXPECT_EQ(schema::read_json<SubscriptionInfo>(R"({"status":"New","validdirectory":"x"})").serverid, "x");
 }
 
+TEST(Subscriptions, OnlyKnownLevelsAreCompared) {
+  using enum RemoteSubscriptionState;
+  for (
+      const auto& [nodes, state] : std::initializer_list<std::pair<std::string_view, RemoteSubscriptionState>>{
+          {R"({"a":null})", unknown},
+          {R"({"a":null,"b":{"status":"new","level":"p"},"c":{"status":"active","level":"p"}})", active},
+          {R"({"a":{"status":"active","level":"?"},"b":{"status":"active","level":"c"},"c":{"status":"active","level":"p"}})",
+           mixed},
+          {R"({"a":null,"b":{"status":"active","level":"c"},"c":{"status":"notfound","level":""}})", none}})
+    EXPECT_EQ(summarize_subscription_state(schema::read_json<NodeSubscriptions>(nodes)), state) << nodes;
+}
+
 }  // namespace
 }  // namespace zek

@@ -8,6 +8,12 @@ namespace server {
 
 namespace fs = std::filesystem;
 
+static void make_directory(const fs::path& path) {
+  sys::CreateOptions options = sys::get_api_create_options();
+  options.mode = 0750;
+  sys::create_path(path, options, options);
+}
+
 NamespacedCache::NamespacedCache(std::string name, fs::path directory)
     : name_(std::move(name)), directory_(std::move(directory)) {
   if (!schema::identifier_pattern.matches(name_)) throw Error("invalid namespace: '{}'", name_);
@@ -31,6 +37,7 @@ void NamespacedCache::clear() const {
 
 sys::FileLockGuard NamespacedCache::lock(sys::LockKind kind) const {
   try {
+    make_directory(directory_);
     return sys::open_file_locked(directory_ / fmt::format(".{}.lock", name_), std::chrono::seconds(10), kind,
                                  sys::get_api_create_options());
   } catch (const Error& error) {
@@ -55,12 +62,10 @@ std::optional<std::string> NamespacedCache::read_text(std::string_view key) cons
 void NamespacedCache::write(std::string_view key, std::string_view value, std::int64_t timestamp) const {
   const fs::path path = path_of(key);
   if (is_wanted_ && !is_wanted_()) return;
-  sys::CreateOptions for_file = sys::get_api_create_options(), for_directory = for_file;
-  for_directory.mode = 0750;
   try {
-    sys::create_path(path.parent_path(), for_directory, for_directory);
-    sys::replace_file_atomically(path, fmt::format(R"({{"timestamp":{},"value":{}}})", timestamp, value), for_file,
-                                 true);
+    make_directory(path.parent_path());
+    sys::replace_file_atomically(path, fmt::format(R"({{"timestamp":{},"value":{}}})", timestamp, value),
+                                 sys::get_api_create_options(), true);
   } catch (const Error& error) {
     throw Error("error: {}", error.message());
   }

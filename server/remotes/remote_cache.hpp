@@ -20,7 +20,8 @@ struct CacheEntry {
   static constexpr auto fields() { return schema::members<&CacheEntry::timestamp, &CacheEntry::value>; }
 };
 
-// Every operation blocks. One that waits for the lock for more than 10 s throws, as all do where files can't be used.
+// Every operation blocks. One that waits for the lock for more than 10 s throws, as all do where files can't be used,
+// but for those that can do without.
 class NamespacedCache {
  public:
   explicit NamespacedCache(std::string name, std::filesystem::path directory = "/run/quorvex-fleet-console/api-cache");
@@ -36,18 +37,18 @@ class NamespacedCache {
     return read<T>(key, [&](std::int64_t timestamp) { return !max_age || is_young(timestamp, *max_age); });
   }
 
-  // The same for those who can fetch the value again: an entry that can't be read is logged and counts as missing.
+  // The same for those who can fetch the value again: what can't be read is logged and counts as missing.
   template <class T>
   std::optional<CacheEntry<T>> get_if_readable(std::string_view key, std::string_view name,
                                                std::optional<std::int64_t> max_age = {}) const {
-    return unless_bad(name, [&] { return get<T>(key, max_age); });
+    return unless<Error>(name, [&] { return get<T>(key, max_age); });
   }
 
   // Changes the value while nobody else does. One that is missing or can't be read counts as an empty T.
   template <class T, class Change>
   void edit(std::string_view key, std::string_view name, Change change) const {
     const auto guard = lock(sys::LockKind::kExclusive);
-    auto entry = unless_bad(name, [&] { return read<T>(key, [](std::int64_t) { return true; }); });
+    auto entry = unless<BadEntry>(name, [&] { return read<T>(key, [](std::int64_t) { return true; }); });
     T value = entry ? std::move(entry->value) : T();
     change(value);
     write(key, schema::write_json(value, json::Writer::Order::declared), sys::epoch_i64());
@@ -59,18 +60,17 @@ class NamespacedCache {
     write(key, schema::write_json(value, json::Writer::Order::declared), timestamp);
   }
 
-  // Returns what is stored now: this value, or a newer one that was there.
+  // Returns this value, or a newer one that was there. One that can't be stored is as good, and the log tells why.
   template <class T>
   T set_if_newer(std::string_view key, T value, std::int64_t timestamp) const {
-    const auto guard = lock(sys::LockKind::kExclusive);
     try {
-      auto stored = read<T>(key, [&](std::int64_t other) { return other > timestamp && sys::is_past(other); });
-      if (stored) return std::move(stored->value);
-    } catch (const BadEntry& error) {
-      logging::error("could not deserialize existing cache file in set_if_newer, overwriting anyways: {}",
-                     error.message());
+      const auto guard = lock(sys::LockKind::kExclusive);
+      const auto is_newer = [&](std::int64_t other) { return other > timestamp && sys::is_past(other); };
+      if (auto stored = unless<BadEntry>(key, [&] { return read<T>(key, is_newer); })) return std::move(stored->value);
+      write(key, schema::write_json(value, json::Writer::Order::declared), timestamp);
+    } catch (const Error& error) {
+      logging::error("could not write {} to API cache: {}", key, error.message());
     }
-    write(key, schema::write_json(value, json::Writer::Order::declared), timestamp);
     return value;
   }
 
@@ -83,11 +83,11 @@ class NamespacedCache {
     using Error::Error;
   };
 
-  template <class Read>
-  static std::invoke_result_t<Read> unless_bad(std::string_view name, Read read) {
+  template <class Fault, class Read>
+  static std::invoke_result_t<Read> unless(std::string_view name, Read read) {
     try {
       return read();
-    } catch (const BadEntry& error) {
+    } catch (const Fault& error) {
       logging::error("could not read {} from API cache: {}", name, error.message());
       return std::nullopt;
     }

@@ -85,6 +85,19 @@ TEST_F(ApiCache, NothingIsAValueThatCanBeRemembered) {
   EXPECT_EQ(text(), R"({"timestamp":1000,"value":null})");
 }
 
+TEST_F(ApiCache, WhatCannotBeStoredIsShownAndAMissingDirectoryIsMade) {
+  const auto fetch = [&] {
+    return async::run(
+        server::cached_or_fetched(cache, "names", "names", 10, [] -> Async<Names> { co_return Names{{"new", ""}}; }()));
+  };
+  std::filesystem::remove(directory);
+  std::ofstream(directory) << "in its way";
+  EXPECT_TRUE(fetch().contains("new"));
+  std::filesystem::remove(directory);
+  EXPECT_TRUE(fetch().contains("new"));
+  EXPECT_TRUE(cache.get<Names>("names"));
+}
+
 Async<Names> fetch_slowly() {
   co_await async::sleep(std::chrono::milliseconds(50));
   co_return Names{{"late", ""}};

@@ -125,7 +125,8 @@ DqzDatastoreResource dqz_datastore_resource(std::string_view remote, dqz::DataSt
                              .maxdisk = total,
                              .disk = used,
                              .name = std::move(usage.store),
-                             .usage = total > 0 ? static_cast<double>(used) / static_cast<double>(total) : 0};
+                             .usage = total > 0 ? static_cast<double>(used) / static_cast<double>(total) : 0,
+                             .error = std::move(usage.error)};
   if (!config) return store;
   store.maintenance = config->maintenance_mode;
   store.backing_device = config->backing_device;

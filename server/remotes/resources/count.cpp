@@ -52,11 +52,11 @@ class Counter {
     add(status_.vxq_memory_stats, node.maxmem, node.mem);
   }
 
-  // All nodes report a shared storage; its space counts once.
+  // All nodes report a shared storage; its space counts once. One that is off knows no size.
   void operator()(const VxqStorageResource& storage) {
     ++(storage.status == "available" ? status_.storages.available : status_.storages.unknown);
-    bool is_new = storages_.insert(storage.storage).second;
-    if (is_new || !storage.shared) add(status_.vxq_storage_stats, storage.maxdisk, storage.disk);
+    if (!storage.shared || (storage.maxdisk > 0 && storages_.insert(storage.storage).second))
+      add(status_.vxq_storage_stats, storage.maxdisk, storage.disk);
   }
 
   void operator()(const VxqNetworkResource& network) {
@@ -81,6 +81,8 @@ class Counter {
     DatastoreCounts& stores = status_.dqz_datastores;
     if (store.maintenance) {
       count(stores.under_maintenance);
+    } else if (store.error) {
+      warn("Datastore '{}': {}", store.name, *store.error);
     } else {
       ++stores.online;
     }
@@ -103,8 +105,9 @@ class Counter {
     }
   }
 
-  void warn(fmt::format_string<const std::string&> message, const std::string& name) {
-    remote_.messages.push_back(fmt::format(message, name));
+  template <class... Texts>
+  void warn(fmt::format_string<const Texts&...> message, const Texts&... texts) {
+    remote_.messages.push_back(fmt::format(message, texts...));
     if (remote_.status == RemoteHealth::good) remote_.status = RemoteHealth::warning;
   }
 
@@ -120,7 +123,8 @@ ResourcesStatus count_resources(const std::vector<RemoteResourcesEntry>& entries
   status.vxq_cpu_stats.allocated = 0;
   for (const auto& entry : entries) {
     Counter counter(status, entry);
-    for (const Resource& resource : entry.resources) std::visit(counter, resource);
+    if (!entry.error)  // else they are old
+      for (const Resource& resource : entry.resources) std::visit(counter, resource);
     status.remote_list.push_back(counter.finish());
   }
   for (UsageStatistics* usage :
