@@ -3,6 +3,7 @@
 import json
 import time
 from concurrent.futures import ThreadPoolExecutor
+from urllib.parse import quote
 
 import pytest
 
@@ -159,6 +160,16 @@ def test_tokens_are_edited(console, root):
     assert "ttt" not in (CONFIG / "access/token.shadow").read_text()
 
 
+def test_tokens_speak_for_users_of_all_names(console, root):
+    """As clients write them: UTF-8 as it is, or encoded."""
+    for name in ("müller@zek", "%6D@zek"):
+        root.post("access/users", userid=name)
+        token = root.post(f"access/users/{quote(name)}/token/t")
+        for form in (token["tokenid"], quote(token["tokenid"])):
+            headers = {"Authorization": f"ZEKAPIToken={form}:{token['value']}".encode()}
+            assert console.client(None).request("GET", "version", headers=headers).status == 200, form
+
+
 def test_the_access_control_list(console, root):
     ben = console.client("ben@zek")
     root.post("access/users/ben@zek/token/acl")
@@ -179,6 +190,9 @@ def test_the_access_control_list(console, root):
     assert refusal(root, group="staff") == "parameter 'group' - groups are currently not supported"
     assert refusal(root, **{"auth-id": "none@zek"}) == "no such user."
     assert refusal(root, path="/nowhere", **{"auth-id": "ben@zek"}) == "invalid acl path '/nowhere'."
+    assert refusal(root, delete=True, **{"auth-id": "none@zek"}) == "no such user."
+    assert refusal(root, delete=True, path="/nowhere", **{"auth-id": "ben@zek"}) == "invalid acl path '/nowhere'."
+    grant(root, "ben@zek", "/resource/r1/node/n1", "Auditor", delete=True)  # he has none there
     assert refusal(root, digest="0" * 64, **{"auth-id": "ben@zek"}) == MODIFIED
 
 

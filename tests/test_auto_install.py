@@ -113,7 +113,7 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
     assert client.refusal("DELETE", f"auto-install/installations/{uuid}") == f"404 no such entry {uuid}"
 
 
-def test_only_valid_tokens_get_an_answer(client, installer):
+def test_only_valid_tokens_get_an_answer(console, client, installer):
     tokens = {}
     for name, members in {"good": {"enabled": True}, "disabled": {"enabled": False}, "expired": {"expire-at": 1},
                           "deleted": {}, "renewed": {"comment": "c", "expire-at": 0}}.items():
@@ -131,6 +131,11 @@ def test_only_valid_tokens_get_an_answer(client, installer):
         answers = list(pool.map(installer, refused))
         answers.append(installer(tokens["good"], scheme="Basic"))
     assert {(answer.status, answer.body, answer.headers["Content-Type"]) for answer in answers} == {(401, b"", None)}
+    stored = TOKENS.read_text()
+    TOKENS.write_text("damaged")
+    answer = installer(tokens["good"])
+    assert (answer.status, answer.body) == (401, b"") and "tokens.cfg" in console.output
+    TOKENS.write_text(stored)
     broken = MACHINE | {"dmi": DMI | {"system": {"serial": 1}}}
     assert installer("nobody:x", broken).status == 401
     assert b"failed to deserialize body: invalid type" in installer(tokens["good"], broken).body

@@ -82,6 +82,25 @@ def test_a_task_is_stopped(client, east):
     east.faults.clear()
 
 
+def test_whoever_has_one_guest_sees_it_and_its_tasks(console, client, east):
+    client.post("access/users", userid="ben@zek")
+    client.put("access/acl", **{"auth-id": "ben@zek", "path": "/resource/east/guest/104", "role": "Administrator"})
+    ben = console.client("ben@zek")
+    for vmid in 104, 105:
+        east.guests[vmid]["status"] = "stopped"
+    own, other = ben.post("vxq/remotes/east/qemu/104/start"), client.post("vxq/remotes/east/qemu/105/start")
+    assert [guest["vmid"] for guest in ben.get("vxq/remotes/east/qemu")] == [104]
+    assert {task["id"] for task in ben.get("vxq/remotes/east/tasks")} == {"104"}
+    assert own in [task["upid"] for task in ben.get("remotes/tasks/list", limit=0)]
+    assert other not in [task["upid"] for task in ben.get("remotes/tasks/list", limit=0)]
+    for part in "status", "log":
+        assert ben.get(f"vxq/remotes/east/tasks/{quote(own, safe='')}/{part}")
+        assert ben.refusal("GET", f"vxq/remotes/east/tasks/{quote(other, safe='')}/{part}").startswith("403")
+    assert ben.request("DELETE", f"/api2/json/vxq/remotes/east/tasks/{quote(own, safe='')}").status == 403
+    assert ben.refusal("GET", "vxq/remotes/west/qemu") == "403 user has no access to resource list"
+    client.delete("access/users/ben@zek")
+
+
 def test_a_stop_does_not_wait_for_tasks(console, client, east):
     task = f"vxq/remotes/east/tasks/{quote(client.post('vxq/remotes/east/qemu/100/stop'), safe='')}"
     with ThreadPoolExecutor() as threads:

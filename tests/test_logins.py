@@ -158,7 +158,7 @@ def test_requests_are_refused(console, users):
         ("GET", "version", login_headers("disabled@zek"), 401, "user account disabled or expired."),
         ("PUT", "config/notes", without_csrf, 401, "missing CSRF prevention token"),
         ("DELETE", "config/views/x", without_csrf, 401, "missing CSRF prevention token"),
-        ("GET", "version", wrong | FORGED, 401, "invalid credentials"),
+        ("GET", "version", wrong | FORGED, 401, "API token 'ben@zek!weak': invalid credentials"),
         ("GET", "version", {}, 401, "no authentication credentials provided."),
         ("GET", "config/notes", bearer, 403, None),
     ]
@@ -166,7 +166,7 @@ def test_requests_are_refused(console, users):
         answers = list(pool.map(
             lambda case: console.client(None).request(case[0], f"/api2/json/{case[1]}", headers=case[2]), cases))
     log = auth_log()
-    assert "192.0.2.6" not in log
+    assert "192.0.2.6" not in log and token["value"][::-1] not in log
     for (_, path, _, status, reason), answer in zip(cases, answers):
         text = b"authentication failed" if status == 401 else b"permission check failed"
         assert (answer.status, answer.body) == (status, text), (path, reason)

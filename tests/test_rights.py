@@ -5,7 +5,7 @@ from concurrent.futures import ThreadPoolExecutor
 
 from tests.console import PROGRAMS, run
 
-# What anybody may call, beside the indexes of directories. All of these show or change what is the caller's own.
+# What anybody may call, beside the indexes of directories. These find out themselves what they may show or change.
 OPEN = {
     "GET": """/access/acl /access/domains /access/permissions /access/roles /access/tfa /access/users /ceph/clusters
         /ceph/clusters/x/flags /ceph/clusters/x/fs /ceph/clusters/x/mds /ceph/clusters/x/mgr /ceph/clusters/x/mon
@@ -13,7 +13,9 @@ OPEN = {
         /config/access/tfa/webauthn /config/acme/challenge-schema /config/acme/directories /config/acme/tos
         /config/views /nodes/x/certificates/info /nodes/x/tasks /nodes/x/tasks/x/log /nodes/x/tasks/x/status
         /nodes/x/time /ping /remotes/remote /remotes/tasks/list /remotes/tasks/statistics /resources/location-info
-        /resources/subscription /version /vxq/firewall/status""",
+        /resources/subscription /version /vxq/firewall/status /dqz/remotes/x/tasks/x/log /dqz/remotes/x/tasks/x/status
+        /vxq/remotes/x/lxc /vxq/remotes/x/qemu /vxq/remotes/x/tasks /vxq/remotes/x/tasks/x/log
+        /vxq/remotes/x/tasks/x/status""",
     "PUT": "/access/acl",
     "POST": """/access/openid/auth-url /access/openid/login /access/ticket /auto-install/answer
         /auto-install/installations/x/post-hook /nodes/x/network /remotes/remote/x/probe-certificate""",

@@ -103,12 +103,34 @@ acl:1:/:@ops:Administrator
   EXPECT_FALSE(tree.any_privs_below(d, {}, kResourceAudit));
 }
 
+TEST(AclTree, SeesWhatIsHeldBelowThoughNotHere) {
+  const AclTree tree = AclTree::parse("", R"(
+acl:1:/resource/r1:owner@dir:Auditor
+acl:1:/:owner@dir!t,more@dir,late@dir:Administrator
+acl:0:/resource:more@dir,once@dir:Auditor
+acl:0:/resource/r1:late@dir:Auditor
+acl:1:/resource/r1:late@dir!t:Administrator
+)");
+  struct {
+    const char *id, *path;
+    std::uint64_t privilege;
+    bool below;
+  } cases[] = {
+      {"owner@dir!t", "/resource", kResourceAudit, true},     {"owner@dir!t", "/resource", kResourceModify, false},
+      {"owner@dir!t", "/resource/r2", kResourceAudit, false}, {"more@dir", "/resource", kResourceModify, true},
+      {"once@dir", "/resource", kResourceAudit, false},       {"late@dir!t", "/resource", kResourceModify, true},
+      {"late@dir!t", "/system", kSystemAudit, false},         {"root@pam", "/resource", kResourceModify, true},
+  };
+  for (const auto& [id, path, privilege, below] : cases)
+    EXPECT_EQ(tree.any_privs_below(Authid::parse(id), split_acl_path(path), privilege), below) << id << path;
+}
+
 TEST(AclPaths, FollowTheSystemsOwnPlaces) {
   for (const char* good : {"/", "", "//access///acl/", "/resource/r1", "/resource/r1/guest/100", "/resource/r1/storage",
-                           "/system/services/ssh", "/system/network/interfaces/eth0", "/view/main"})
+                           "/system/network/interfaces/eth0", "/view/main"})
     EXPECT_EQ(outcome([&] { check_acl_path(good); }), "no error") << good;
-  for (const char* bad : {"/access/acl/x", "/resource/r1/guest/100/x", "/resource/r1/other", "/system/services/ssh/x",
-                          "/system/network/dns/x", "/view/main/x", "/nodes", "/resource/r1/node/n1"})
+  for (const char* bad : {"/access/acl/x", "/resource/r1/guest/100/x", "/resource/r1/other", "/system/network/dns/x",
+                          "/view/main/x", "/nodes"})
     EXPECT_EQ(outcome([&] { check_acl_path(bad); }), fmt::format("invalid acl path '{}'.", bad));
 }
 

@@ -1,5 +1,6 @@
 #include "access-control/acl_tree.hpp"
 
+#include <ranges>
 #include <set>
 
 #include "config/cached_file.hpp"
@@ -41,12 +42,14 @@ void delete_below(AclTreeNode& node, const Authid& id) {
   node.users.erase(id);
 }
 
-// Every path below `node` where the caller has a role of its own.
-void list_paths(const AclTreeNode& node, const std::string& path, const Authid& id, std::vector<std::string>& out) {
+// Every path below `node` where one of them has a role, and any child without entries below it.
+void list_paths(const AclTreeNode& node, const std::string& path, std::span<const Authid> ids,
+                std::vector<std::string>& out) {
   for (const auto& [name, child] : node.children) {
-    std::string below = path.empty() ? name : path + "/" + name;
-    if (!child.extract_roles(id, true).empty()) out.push_back(below);
-    list_paths(child, below, id, out);
+    const std::string below = path.empty() ? name : path + "/" + name;
+    if (std::ranges::any_of(ids, [&](const Authid& id) { return child.users.contains(id); }))
+      out.insert(out.end(), {below, below + "/"});
+    list_paths(child, below, ids, out);
   }
 }
 
@@ -130,6 +133,13 @@ const AclTreeNode* AclTree::find(AclPath path) const {
   return node;
 }
 
+static bool has_entry(const AclTreeNode& node, const Authid& id) {
+  return node.users.contains(id) || std::ranges::any_of(node.children | std::views::values,
+                                                        [&](const auto& child) { return has_entry(child, id); });
+}
+
+bool AclTree::mentions(const Authid& id) const { return has_entry(root_, id); }
+
 AclTreeNode* AclTree::find(std::string_view path) {
   return const_cast<AclTreeNode*>(std::as_const(*this).find(split_acl_path(path)));
 }
@@ -203,11 +213,10 @@ void AclTree::check_privs(const Authid& id, AclPath path, std::uint64_t required
 }
 
 bool AclTree::any_privs_below(const Authid& id, AclPath path, std::uint64_t privileges) const {
-  if (lookup_privs(id, path).propagated & privileges) return true;
-  const AclTreeNode* node = find(path);
-  if (!node) return false;
-  std::vector<std::string> paths;
-  list_paths(*node, fmt::format("{}", fmt::join(path, "/")), id, paths);
+  const std::string here = fmt::format("{}", fmt::join(path, "/"));
+  std::vector<std::string> paths{here + "/"};
+  // A token's rights also change where its owner's do.
+  if (const AclTreeNode* node = find(path)) list_paths(*node, here, std::array{id, Authid{id.user, {}}}, paths);
   return std::ranges::any_of(
       paths, [&](std::string_view below) { return (lookup_privs(id, std::array{below}).held & privileges) != 0; });
 }

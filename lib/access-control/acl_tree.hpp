@@ -31,6 +31,7 @@ class AclTree {
   std::string to_string() const;
 
   const AclTreeNode* find(AclPath path) const;
+  bool mentions(const identity::Authid& id) const;
 
   // Subjects that the file could not tell from others are refused.
   void insert_user_role(std::string_view path, const identity::Authid& id, std::string_view role, bool propagate);

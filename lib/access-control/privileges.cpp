@@ -8,27 +8,6 @@
 namespace access_control {
 namespace {
 
-// Where roles can be given: at each of these places and at all above it. "*" is any name.
-constexpr std::string_view kPlaces[] = {
-    "access/acl",
-    "access/users",
-    "access/realm",
-    "resource/*/guest/*",
-    "resource/*/storage/*",
-    "system/certificates",
-    "system/disks",
-    "system/log",
-    "system/notifications",
-    "system/status",
-    "system/tasks",
-    "system/time",
-    "system/auto-installation",
-    "system/services/*",
-    "system/network/dns",
-    "system/network/interfaces/*",
-    "view/*",
-};
-
 bool is_on_the_way(const std::vector<std::string_view>& path, std::string_view place) {
   std::vector<std::string_view> components = text::split(place, '/');
   return path.size() <= components.size() && std::ranges::equal(path, components | std::views::take(path.size()),

@@ -45,6 +45,25 @@ std::string to_text(const router::Permission& permission);
 // root@pam itself; its tokens are ordinary ones.
 bool is_superuser(const identity::Authid& id);
 
+// Where methods ask for a right, and roles can be given: at each of these places and at all above it. "*" is any name.
+inline constexpr std::string_view kPlaces[] = {"access/acl",
+                                               "access/domains",
+                                               "access/users",
+                                               "resource/*/datastore/*",
+                                               "resource/*/guest/*",
+                                               "resource/*/node/*/system",
+                                               "resource/*/storage/*",
+                                               "system/auto-installation",
+                                               "system/certificates",
+                                               "system/log",
+                                               "system/network/dns",
+                                               "system/network/interfaces/*",
+                                               "system/notes",
+                                               "system/status",
+                                               "system/tasks",
+                                               "system/time",
+                                               "view/*"};
+
 // The components of a path like /resource/cluster-1; empty ones are dropped.
 std::vector<std::string_view> split_acl_path(std::string_view path);
 

@@ -16,6 +16,8 @@ class CachedUserInfo : public router::UserInfo {
   CachedUserInfo(std::shared_ptr<const UserConfig> users, std::shared_ptr<const AclTree> tree)
       : users_(std::move(users)), tree_(std::move(tree)) {}
 
+  // Whether there is a user or token of this name.
+  bool knows(std::string_view auth_id) const { return users_->find(auth_id) != nullptr; }
   // Known, enabled and not expired; a token also needs an active owner.
   bool is_active(const identity::Authid& id) const;
 

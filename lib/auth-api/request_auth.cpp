@@ -32,29 +32,26 @@ Authid authenticate_ticket(const http::Request& request, std::string_view text, 
   return caller;
 }
 
-struct TokenHeader {
-  Authid id;
-  std::string secret;
-};
-
 // "ZEKAPIToken=user@realm!name:secret"; nothing where the header speaks of something else.
 std::optional<std::string_view> find_token(const http::Headers& headers) {
-  const std::string* value = headers.text("Authorization");
+  const std::string* value = headers.find("Authorization");
   if (!value || value->size() <= kTokenScheme.size() || !value->starts_with(kTokenScheme)) return std::nullopt;
   char separator = (*value)[kTokenScheme.size()];
   if (separator != '=' && separator != ' ') return std::nullopt;
   return std::string_view(*value).substr(kTokenScheme.size() + 1);
 }
 
-TokenHeader parse_token(std::string_view token, const CachedUserInfo& users) {
-  std::size_t end = token.find(':');
-  Authid id = Authid::parse(token.substr(0, end));
-  if (!users.is_active(id)) throw Error("user account or token disabled or expired.");
-  if (end == token.npos) throw Error("failed to split API token header");
-  std::string secret = text::percent_decode(token.substr(end + 1));
-  if (!text::is_utf8(secret)) throw Error("failed to decode API token header");
-  if (!id.is_token()) throw Error("not an API token ID");
-  return {std::move(id), std::move(secret)};
+std::string decode(std::string_view part) {
+  std::string decoded = text::percent_decode(part);
+  if (!text::is_utf8(decoded)) throw Error("failed to decode API token header");
+  return decoded;
+}
+
+// Clients send the id as it is or encoded; a name may have percent signs of its own.
+Authid parse_token_id(std::string_view id, const CachedUserInfo& users) {
+  const std::string decoded = decode(id);
+  if (decoded != id && users.knows(id)) return Authid::parse(id);
+  return Authid::parse(decoded);
 }
 
 }  // namespace
@@ -126,13 +123,20 @@ Async<std::optional<rest_server::Caller>> check_request_auth(const http::Request
   }
   auto token = find_token(request.headers);
   if (!token) co_return std::nullopt;
-  TokenHeader header = parse_token(*token, *users);
-  std::string id = header.id.to_string();
-  // Those who have called before don't wait behind a flood of wrong passwords.
-  if (!access_control::token_secrets().remembers(id, header.secret))
-    co_await async::checking_password(
-        [id, secret = std::move(header.secret)] { access_control::token_secrets().verify(id, secret); });
-  co_return rest_server::Caller{std::move(id), std::move(users)};
+  const std::size_t end = token->find(':');
+  if (end == token->npos) throw Error("failed to split API token header");
+  const Authid caller = parse_token_id(token->substr(0, end), *users);
+  if (!caller.is_token()) throw Error("not an API token ID");
+  const std::string id = caller.to_string();
+  try {
+    if (!users->is_active(caller)) throw Error("user account or token disabled or expired.");
+    // Those who have called before don't wait behind a flood of wrong passwords.
+    if (std::string secret = decode(token->substr(end + 1)); !access_control::token_secrets().remembers(id, secret))
+      co_await async::checking_password([=] { access_control::token_secrets().verify(id, secret); });
+  } catch (const Error&) {
+    throw with_context(fmt::format("API token '{:.100}'", id));
+  }
+  co_return rest_server::Caller{id, std::move(users)};
 }
 
 }  // namespace auth_api

@@ -32,23 +32,33 @@ JsonValue check_words(const schema::Schema& schema, JsonValue parameters) {
   return parameters;
 }
 
+schema::TextPairs query_parameters(const http::Request& request) {
+  schema::TextPairs pairs = text::parse_form(request.query());
+  std::erase_if(pairs, [](const auto& pair) { return pair.first == "_dc"; });  // browsers add it against caches
+  return pairs;
+}
+
 JsonValue parse_form(const schema::Schema& schema, std::string_view body, const http::Request& request,
                      const router::PathParameters& path) {
   schema::TextPairs pairs = text::parse_form(body);
-  for (auto& pair : text::parse_form(request.query()))
-    if (pair.first != "_dc") pairs.push_back(std::move(pair));  // browsers add it so that nothing answers from a cache
+  std::ranges::move(query_parameters(request), std::back_inserter(pairs));
   for (const auto& parameter : path)  // a directory's index has no use for those of the directories above
     if (schema::lookup_property(schema, parameter.first)) pairs.push_back(parameter);
   return check_words(schema, schema::parse_query_parameters(schema, pairs, true));
 }
 
-JsonValue parse_json(const schema::Schema& schema, std::string_view body, const router::PathParameters& path) {
+JsonValue parse_json(const schema::Schema& schema, std::string_view body, const http::Request& request,
+                     const router::PathParameters& path) {
   JsonValue value = body.empty() ? JsonValue::object() : json::parse(body);
   if (value.is_null()) value = JsonValue::object();
-  if (value.is_object())
+  if (value.is_object()) {
+    const JsonValue in_url = schema::parse_query_parameters(schema, query_parameters(request), false);
+    for (const auto& [name, given] : in_url.items())
+      if (!value.emplace(name, given).second) throw schema::ParameterError(name, "duplicate parameter.");
     for (const auto& [name, text] : path)
       if (const auto* property = schema::lookup_property(schema, name))
         value[name] = schema::parse_simple_value(*property->schema, text);
+  }
   schema::verify_json_object(schema, value);
   return check_words(schema, std::move(value));
 }
@@ -90,7 +100,7 @@ Async<JsonValue> collect_request_parameters(const router::ApiMethod& method, htt
   }
   if (!body) throw Error::http(400, "Request body too large");
   if (!text::is_utf8(*body)) throw Error("Request body not uft8: invalid sequence of bytes");
-  co_return is_json ? parse_json(schema, *body, path) : parse_form(schema, *body, request, path);
+  co_return is_json ? parse_json(schema, *body, request, path) : parse_form(schema, *body, request, path);
 }
 
 }  // namespace rest_server

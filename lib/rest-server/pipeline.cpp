@@ -110,7 +110,7 @@ Async<Caller> require_caller(const ApiConfig& config, const http::Request& reque
     if (auto caller = co_await check_auth(config, request)) co_return std::move(*caller);
   } catch (const Error& error) {
     if (error.status() == 503) throw;  // nobody could tell
-    refusal = error.message();
+    refusal = chain(error);
   } catch (const std::exception& error) {
     refusal = error.what();
   }

@@ -1,6 +1,7 @@
 #include "server/api/remote_method.hpp"
 
 #include "logging/log.hpp"
+#include "server/remotes/resources/scope.hpp"
 #include "server/remotes/tasks/follow.hpp"
 #include "vxq-client/cluster.hpp"
 
@@ -27,10 +28,7 @@ Async<zek::RemoteUpid> take_task(std::string remote, std::string task, Tracking 
 }
 
 void check_list_access(const router::RpcEnvironment& env, std::string_view remote) {
-  const std::array<std::string_view, 2> path{"resource", remote};
-  if (!access_control::CachedUserInfo::load()->any_privs_below(access_control::caller_of(env), path,
-                                                               access_control::kResourceAudit))
-    throw Error::http(403, "user has no access to resource list");
+  if (!server::Scope(env, {}).has_any_resource(remote)) throw Error::http(403, "user has no access to resource list");
 }
 
 }  // namespace api

@@ -101,15 +101,19 @@ struct GetLocationInfo {
 
 Async<std::map<std::string, server::CachedLocationInfo>> get_location_info(GetLocationInfo parameters,
                                                                            RpcEnvironment env) {
-  auto remotes =
-      co_await async::blocking([=] { return server::visible_remotes(server::fleet_scope(env, parameters.view)); });
+  const auto scope = co_await async::blocking([=] { return server::fleet_scope(env, parameters.view); });
+  auto remotes = co_await async::blocking([=] { return server::visible_remotes(scope); });
   const server::Patience patience;
   auto found = co_await server::ask_all(std::move(remotes), [&](const zek_config::Remote& remote) {
     return server::get_remote_location_info(remote, static_cast<std::int64_t>(parameters.max_age), patience);
   });
   std::map<std::string, server::CachedLocationInfo> answer;
-  for (auto& [remote, locations] : found)
-    if (locations && *locations) answer.emplace(remote.id, std::move(**locations));
+  for (auto& [remote, locations] : found) {
+    if (!locations || !*locations) continue;
+    auto& nodes = (*locations)->node_locations;
+    std::erase_if(nodes, [&](const auto& node) { return !scope.includes_node(remote.id, node.first); });
+    if (!nodes.empty()) answer.emplace(remote.id, std::move(**locations));
+  }
   co_return answer;
 }
 

@@ -154,12 +154,12 @@ void update_acl(UpdateAcl parameters, RpcEnvironment env) {
                                  : "missing 'auth-id' parameter");
   const Authid& id = *parameters.auth_id;
   const auto users_lock = access_control::user_config.lock();  // no right outlives a user who is being deleted
-  if (!parameters.is_deletion) {
-    if (!access_control::cached_user_config()->find(id.to_string()))
-      throw Error(id.is_token() ? "no such API token" : "no such user.");
-    access_control::check_acl_path(parameters.path);
-  }
   access_control::acl_config.edit(parameters.digest, [&](access_control::AclTree& tree) {
+    // What is in the list already may be taken away, whatever it speaks of.
+    if (!access_control::cached_user_config()->find(id.to_string()) && !(parameters.is_deletion && tree.mentions(id)))
+      throw Error(id.is_token() ? "no such API token" : "no such user.");
+    if (!parameters.is_deletion || !tree.find(access_control::split_acl_path(parameters.path)))
+      access_control::check_acl_path(parameters.path);
     if (parameters.is_deletion)
       tree.delete_user_role(parameters.path, id, parameters.role);
     else

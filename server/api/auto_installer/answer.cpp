@@ -41,24 +41,19 @@ const std::string& owner_of(const std::string& id) {
   return token && token->is_active() ? id : kNobody;
 }
 
-// The id of the token in the header, if it is valid. To find out that it isn't takes the time of one hash, whatever is
-// wrong with it. Those that were right before don't wait behind a flood of wrong ones.
-Async<std::optional<std::string>> authenticated_token(std::string header) {
+// The id of the valid token in the header. To find out that it isn't takes the time of one hash, whatever is wrong with
+// it. Those that were right before don't wait behind a flood of wrong ones.
+Async<std::string> authenticated_token(std::string header) {
   const std::size_t blank = header.find(' '), colon = header.find(':', std::min(blank, header.size()));
-  if (blank == header.npos || !text::equals_ignoring_case(header.substr(0, blank), "bearer")) co_return std::nullopt;
+  if (blank == header.npos || !text::equals_ignoring_case(header.substr(0, blank), "bearer")) throw Error("none given");
   std::string id, secret;
   if (colon != header.npos) {
     id = header.substr(blank + 1, colon - blank - 1);
     secret = header.substr(colon + 1);
   }
-  if (co_await async::blocking([=] { return answer_token_secrets().remembers(owner_of(id), secret); })) co_return id;
-  try {
+  if (!co_await async::blocking([=] { return answer_token_secrets().remembers(owner_of(id), secret); }))
     co_await async::checking_password([=] { answer_token_secrets().verify(owner_of(id), secret); });
-    co_return id;
-  } catch (const Error& error) {
-    logging::debug("answer token refused: {}", chain(error));
-    co_return std::nullopt;
-  }
+  co_return id;
 }
 
 // The first one that fits, or else the default one.
@@ -148,13 +143,18 @@ Async<http::Response> make_response(std::string token, PostedInfo posted) {
 
 Async<http::Response> serve_answer(http::Request request, PostedInfo posted, RpcEnvironment) {
   const std::string* header = request.headers.text("Authorization");
-  if (auto token = co_await authenticated_token(header ? *header : ""))
-    co_return co_await make_response(*std::move(token), std::move(posted));
+  std::string token, refusal;
+  try {
+    token = co_await authenticated_token(header ? *header : "");
+  } catch (const std::exception&) {
+    refusal = chain(std::current_exception());  // strangers are told nothing of it
+  }
+  if (refusal.empty()) co_return co_await make_response(std::move(token), std::move(posted));
 
   const std::string bytes = sys::random_byte_vec(2);
   const int number = static_cast<unsigned char>(bytes[0]) | static_cast<unsigned char>(bytes[1]) << 8;
   co_await async::sleep(std::chrono::milliseconds(500 + number / 64));
-  co_return http::Response{.status = 401, .error_message = "invalid answer token"};
+  co_return http::Response{.status = 401, .error_message = "invalid answer token: " + refusal};
 }
 
 }  // namespace

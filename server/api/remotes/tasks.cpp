@@ -1,5 +1,6 @@
 // The tasks on all remotes, as the console remembers them: no remote is asked for a list.
 #include "access-control/user_info.hpp"
+#include "async/shared.hpp"
 #include "daemon/worker_task.hpp"
 #include "http/records.hpp"
 #include "logging/log.hpp"
@@ -79,20 +80,17 @@ TaskListItem to_item(const TaskCacheItem& task) {
 class SelectedTasks {
  public:
   SelectedTasks(SelectTasks selection, const RpcEnvironment& env)
-      : selection_(std::move(selection)),
-        scope_(env, selection_.view),
-        page_(selection_),
-        tasks_(ReadableTaskCache(), selection_.running, selection_.since.value_or(INT64_MIN)) {}
+      : selection_(std::move(selection)), scope_(env, selection_.view), page_(selection_) {
+    if (scope_.has_any_resource())
+      tasks_.emplace(ReadableTaskCache(), selection_.running, selection_.since.value_or(INT64_MIN));
+  }
 
   std::optional<TaskListItem> next() {
-    while (const auto task = page_.full() ? std::nullopt : tasks_.next()) {
-      const std::string& remote = task->upid.remote;
-      if (!includes_remote(remote)) continue;
+    while (const auto task = !tasks_ || page_.full() ? std::nullopt : tasks_->next()) {
+      if (!may_include(task->upid.remote)) continue;
       try {
         TaskListItem item = to_item(*task);
-        // Views know the only node of a backup server by another name than its tasks do.
-        const bool is_backup = task->upid.remote_type == zek::RemoteType::dqz;
-        if (scope_.includes_node(remote, is_backup ? "localhost" : item.node) && page_.takes(item)) return item;
+        if (scope_.includes_task(task->upid) && page_.takes(item)) return item;
       } catch (const Error& error) {
         logging::error("could not parse UPID: {}", chain(error));
       }
@@ -101,9 +99,9 @@ class SelectedTasks {
   }
 
  private:
-  bool includes_remote(const std::string& remote) {
+  bool may_include(const std::string& remote) {
     const auto [known, added] = remotes_.try_emplace(remote);
-    if (added) known->second = remote == selection_.remote.value_or(remote) && scope_.includes_remote(remote);
+    if (added) known->second = remote == selection_.remote.value_or(remote) && scope_.has_any_resource(remote);
     return known->second;
   }
 
@@ -111,7 +109,7 @@ class SelectedTasks {
   const server::Scope scope_;
   std::map<std::string, bool> remotes_;  // as their tasks come up
   TaskPage page_;
-  TaskArchiveIterator tasks_;
+  std::optional<TaskArchiveIterator> tasks_;  // absent for whoever may see nothing
 };
 
 // Some more of them as JSON, each behind a comma; nothing at the end.
@@ -140,7 +138,7 @@ void count(TaskCount& counts, zek::TaskStateType state) {
   ++(state == ok ? counts.ok : state == warning ? counts.warning : state == error ? counts.error : counts.unknown);
 }
 
-TaskStatistics get_remote_task_statistics(SelectTasks selection, RpcEnvironment env) {
+TaskStatistics count_tasks(SelectTasks selection, const RpcEnvironment& env) {
   TaskStatistics statistics;
   SelectedTasks tasks(std::move(selection), env);
   while (const auto task = tasks.next()) {
@@ -152,12 +150,29 @@ TaskStatistics get_remote_task_statistics(SelectTasks selection, RpcEnvironment 
   return statistics;
 }
 
+// Going through all tasks takes a while: who asks the same again before he is answered shares the answer, unless rights
+// have changed meanwhile.
+Async<TaskStatistics> get_remote_task_statistics(SelectTasks selection, RpcEnvironment env) {
+  using Count = async::Shared<TaskStatistics>;
+  static std::mutex mutex;
+  static std::map<std::string, std::weak_ptr<Count>> counts;
+  const auto rights = access_control::cached_acl_tree();
+  const std::string question =
+      fmt::format("{} {} {}", fmt::ptr(rights.get()), env.auth_id().value_or(""), schema::write_json(selection));
+  std::shared_ptr<Count> count;
+  {
+    const std::lock_guard lock(mutex);
+    std::erase_if(counts, [](const auto& known) { return known.second.expired(); });
+    count = counts[question].lock();
+    if (!count) counts[question] = count = std::make_shared<Count>();
+  }
+  co_return *co_await count->get(async::blocking([=] { return count_tasks(selection, env); }));
+}
+
 std::vector<Remote> select_remotes(const std::optional<std::vector<std::string>>& wanted, const RpcEnvironment& env) {
   const server::Scope scope(env, {}, access_control::kResourceModify);
-  if (!wanted) {
-    scope.require_any_resource();
-    return server::visible_remotes(scope);
-  }
+  if (!wanted || wanted->empty()) scope.require_any_resource();
+  if (!wanted) return server::visible_remotes(scope);
   const auto remotes = zek_config::cached_remotes_config();
   std::vector<Remote> selected;
   for (const std::string& id : *wanted) {

@@ -4,6 +4,7 @@
 #include "server/api/remote_method.hpp"
 #include "server/api/rrddata.hpp"
 #include "server/api/vxq/vxq.hpp"
+#include "server/remotes/resources/scope.hpp"
 #include "vxq-client/guest_config.hpp"
 
 using namespace router;
@@ -12,25 +13,14 @@ using namespace schema;
 namespace api {
 namespace {
 
-// Whoever may see the remote sees all of its guests.
-template <class Guest>
-void keep_visible(const RpcEnvironment& env, std::string_view remote, std::vector<Guest>& guests) {
-  const auto users = access_control::CachedUserInfo::load();
-  const identity::Authid caller = access_control::caller_of(env);
-  auto may_see = [&](auto... below) {
-    const std::array<std::string_view, 2 + sizeof...(below)> path{"resource", remote, below...};
-    return (users->lookup_privs_details(caller, path).held & access_control::kResourceAudit) != 0;
-  };
-  if (may_see()) return;
-  std::erase_if(guests, [&](const Guest& guest) { return !may_see("guest", std::to_string(guest.vmid)); });
-}
-
 template <auto List>
 auto list_guests(InNodes parameters, RpcEnvironment env)
     -> std::invoke_result_t<decltype(List), const VxqClient&, std::string> {
   check_list_access(env, parameters.remote);
   auto guests = co_await list_on_nodes(parameters, List);
-  keep_visible(env, parameters.remote, guests);
+  const server::Scope scope(env, {});
+  std::erase_if(
+      guests, [&](const auto& guest) { return !scope.includes_guest(parameters.remote, std::to_string(guest.vmid)); });
   co_return guests;
 }
 
@@ -62,16 +52,20 @@ struct InSnapshot : InGuest {
   static constexpr auto fields() { return Fields{InGuest::fields(), field<&InSnapshot::snapname>(vxq::kSnapshotName)}; }
 };
 
+constexpr std::string_view kGuestListAccess = "Only guests are listed for which the user has `Resource.Audit`.";
+
 }  // namespace
 
 static constexpr ApiMethod kListMachines = api_method<
     list_guests<[](const VxqClient& cluster, std::string node) { return cluster(vxq::list_qemu_guests, node, {}); }>>(
     {.description = "Query the remote's list of qemu VMs. If no node is provided, the all nodes are queried.",
-     .access = &kMayAuditRemote});
+     .access = &anybody,
+     .access_description = kGuestListAccess});
 static constexpr ApiMethod kListContainers = api_method<
     list_guests<[](const VxqClient& cluster, std::string node) { return cluster(vxq::list_lxc_guests, node); }>>(
     {.description = "Query the remote's list of lxc containers. If no node is provided, the all nodes are queried.",
-     .access = &kMayAuditRemote});
+     .access = &anybody,
+     .access_description = kGuestListAccess});
 
 // Snapshots.
 

@@ -25,17 +25,23 @@ class ClusterTask {
   VxqClient cluster_;
 };
 
-Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnvironment) {
-  return list_on_nodes(std::move(parameters), [](const VxqClient& cluster, std::string node) {
-    return cluster(vxq::list_node_tasks, node, {});
+Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnvironment env) {
+  check_list_access(env, parameters.remote);
+  auto tasks = co_await list_on_nodes(
+      parameters, [](const VxqClient& cluster, std::string node) { return cluster(vxq::list_node_tasks, node, {}); });
+  const server::Scope scope(env, {});
+  std::erase_if(tasks, [&](const auto& task) {
+    return !scope.includes_task({parameters.remote, task.upid, zek::RemoteType::vxq});
   });
+  co_return tasks;
 }
 
 }  // namespace
 
 static constexpr ApiMethod kList =
     api_method<list_tasks>({.description = "Get the list of tasks either for a specific node, or query all at once.",
-                            .access = &kMayAuditRemote});
+                            .access = &anybody,
+                            .access_description = kTaskAccess});
 
 constinit const Router cluster_tasks{.get = &kList, .match_all = {"upid", &remote_task<ClusterTask>}};
 

@@ -60,17 +60,24 @@ Scope::Scope(const router::RpcEnvironment& caller, const std::optional<std::stri
   view_ = load_view(*view);
 }
 
+bool Scope::holds(std::initializer_list<std::string_view> below_resource) const {
+  std::vector<std::string_view> path{"resource"};
+  path.insert(path.end(), below_resource);
+  return (users_->lookup_privs_details(caller_, path).held & privileges_) != 0;
+}
+
+bool Scope::has_any_resource(std::optional<std::string_view> remote) const {
+  std::vector<std::string_view> path{"resource"};
+  if (remote) path.push_back(*remote);
+  return !users_ || view_ || users_->any_privs_below(caller_, path, privileges_);
+}
+
 void Scope::require_any_resource() const {
-  if (users_ && !view_ && !users_->any_privs_below(caller_, std::array<std::string_view, 1>{"resource"}, privileges_))
-    throw Error::http(403, "user has no access to resources");
+  if (!has_any_resource()) throw Error::http(403, "user has no access to resources");
 }
 
 bool Scope::includes_remote(std::string_view remote) const {
-  if (!view_) {
-    if (!users_) return true;
-    return (users_->lookup_privs_details(caller_, std::array{std::string_view("resource"), remote}).held &
-            privileges_) != 0;
-  }
+  if (!view_) return !users_ || holds({remote});
   if (names(view_->exclude, remote)) return false;
   return view_->include_all.value_or(false) || names(view_->include, remote) ||
          std::ranges::any_of(view_->include, [](const FilterRule& rule) { return rule.key != FilterRule::remote; });
@@ -84,6 +91,26 @@ bool Scope::includes_resource(std::string_view remote, const zek::Resource& reso
 
 bool Scope::includes_node(std::string_view remote, std::string_view node) const {
   return !view_ || includes(*view_, {remote, fmt::format("remote/{}/node/{}", remote, node), zek::ResourceType::node});
+}
+
+bool Scope::includes_guest(std::string_view remote, std::string_view vmid) const {
+  return includes_remote(remote) || (!view_ && holds({remote, "guest", vmid}));
+}
+
+bool Scope::includes_task(const zek::RemoteUpid& task) const try {
+  if (!view_ && includes_remote(task.remote)) return true;
+  std::string node = "localhost";  // as views and rights call the only one of a backup server
+  std::optional<std::string> subject;
+  if (task.remote_type == zek::RemoteType::vxq) {
+    vxq::VxqUpid upid = task.vxq_upid();
+    node = std::move(upid.node);
+    subject = std::move(upid.wid);
+  }
+  if (view_) return includes_remote(task.remote) && includes_node(task.remote, node);
+  const bool is_guest = subject && subject->find_first_not_of("0123456789") == subject->npos;
+  return is_guest ? holds({task.remote, "guest", *subject}) : holds({task.remote, "node", node, "system"});
+} catch (const Error&) {
+  return false;  // nobody can tell what it works on
 }
 
 bool Scope::selects_remote(std::string_view remote) const {

@@ -3,6 +3,7 @@
 #include "access-control/privileges.hpp"
 #include "access-control/user_info.hpp"
 #include "router/environment.hpp"
+#include "zek-api-types/remote_upid.hpp"
 #include "zek-api-types/resources.hpp"
 #include "zek-config/remotes.hpp"
 #include "zek-config/views.hpp"
@@ -20,8 +21,9 @@ class Scope {
   Scope(const router::RpcEnvironment& caller, const std::optional<std::string>& view,
         std::uint64_t privileges = access_control::kResourceAudit);
 
-  // Without a view: whether there can be anything at all. Throws 403 where there can't.
-  void require_any_resource() const;
+  // Without a view: whether there can be anything at all, or on this remote.
+  bool has_any_resource(std::optional<std::string_view> remote = {}) const;
+  void require_any_resource() const;  // throws 403 where there can't
 
   bool is_view() const { return view_.has_value(); }
   bool includes_remote(std::string_view remote) const;  // whether it may have something to show
@@ -29,7 +31,14 @@ class Scope {
   bool includes_node(std::string_view remote, std::string_view node) const;
   bool selects_remote(std::string_view remote) const;  // the remote itself, whatever it has
 
+  // Whoever may not see all of the remote may still see some guests, and the tasks of these and of his nodes: those
+  // that he has started are among them.
+  bool includes_guest(std::string_view remote, std::string_view vmid) const;
+  bool includes_task(const zek::RemoteUpid& task) const;
+
  private:
+  bool holds(std::initializer_list<std::string_view> below_resource) const;
+
   std::shared_ptr<const access_control::CachedUserInfo> users_;
   identity::Authid caller_;
   std::uint64_t privileges_ = 0;

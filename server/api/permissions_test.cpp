@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <set>
 
 #include "access-control/privileges.hpp"
 #include "server/api/root.hpp"
@@ -37,6 +38,30 @@ TEST(ClusterMethods, NeedTheirRights) {
     EXPECT_EQ(method->access->privileges, right) << path;
     EXPECT_FALSE(method->access->partial) << path;
   }
+}
+
+// Adds the places where the methods of the router and below it ask for a right.
+void find_places(const router::Permission& access, std::set<std::string>& places) {
+  if (access.kind == router::Permission::Kind::privilege) {
+    std::vector<std::string_view> names = text::split(access.name, '/');
+    for (std::string_view& name : names)
+      if (name.starts_with('{')) name = "*";
+    places.insert(fmt::format("{}", fmt::join(names, "/")));
+  }
+  for (const auto& inner : access.inner) find_places(inner, places);
+}
+void find_places(const router::Router& router, std::set<std::string>& places) {
+  for (const auto* method : {router.get, router.put, router.post, router.del})
+    if (method) find_places(*method->access, places);
+  for (const auto& child : router.subdirectories) find_places(*child.router, places);
+  if (router.match_all.router) find_places(*router.match_all.router, places);
+}
+
+TEST(Rights, CanBeGivenWhereMethodsAskForThem) {
+  std::set<std::string> asked{"access/acl", "system/tasks"};  // by the methods themselves
+  find_places(root, asked);
+  for (const std::string& place : asked) EXPECT_NO_THROW(check_acl_path(place));
+  for (const std::string_view place : kPlaces) EXPECT_TRUE(asked.contains(std::string(place))) << place;
 }
 
 }  // namespace
