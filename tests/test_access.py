@@ -152,8 +152,10 @@ def test_tokens_are_edited(console, root):
     assert with_token(console, first).request("GET", "/api2/json/version").status == 401
     assert root.get(path) == {"tokenid": "carl@zek!t"}
     assert root.put(path, comment="new") is None
+    grant(root, "carl@zek!t", "/", "Auditor")
     root.delete(path)
     assert with_token(console, second).request("GET", "/api2/json/version").status == 401
+    assert "carl@zek!t" not in (CONFIG / "access/acl.cfg").read_text(), "the next token of that name would have it"
 
     long = "access/users/carl@zek/token/" + "t" * 60
     assert "64 characters" in error(root, "POST", long)

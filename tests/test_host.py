@@ -297,7 +297,7 @@ def test_a_right_on_one_interface_is_no_right_on_others(console, network):
     network.delete(f"{HOST}/network")
 
 
-def test_packages_of_the_host(client):
+def test_packages_of_the_host(console, client):
     versions = {package["Package"]: package for package in client.get(f"{HOST}/apt/versions")}
     assert "quorvex-fleet-console" in versions
     repositories = client.get(f"{HOST}/apt/repositories")
@@ -308,5 +308,14 @@ def test_packages_of_the_host(client):
     for url, mode in ("http://proxy:3128", 0o644), ("http://me:secret@proxy:3128", 0o600):
         client.put(f"{HOST}/config", **{"http-proxy": url})
         assert url in proxy.read_text() and proxy.stat().st_mode & 0o777 == mode
-    client.put(f"{HOST}/config", **{"delete": ["http-proxy"]})
+    assert "can't be used for APT" in client.refusal("PUT", f"{HOST}/config", **{"http-proxy": "http://a\"b@proxy"})
+    assert client.get(f"{HOST}/config")["http-proxy"] == url and url in proxy.read_text()
+
+    client.post("access/users", userid="reader@zek")
+    client.put("access/acl", **{"auth-id": "reader@zek", "path": "/", "role": "Auditor"})
+    masked = console.client("reader@zek").get(f"{HOST}/config")["http-proxy"]
+    assert masked == "http://me:***@proxy:3128"
+    client.put(f"{HOST}/config", **{"http-proxy": masked, "email-from": "a@example.com"})
+    assert client.get(f"{HOST}/config")["http-proxy"] == url, "the masked password changes nothing"
+    client.put(f"{HOST}/config", **{"delete": ["http-proxy", "email-from"]})
     assert not proxy.exists()

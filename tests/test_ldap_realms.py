@@ -79,6 +79,20 @@ def test_a_silent_address_is_not_the_only_one(root, server):
         assert 0.3 < time.monotonic() - start < 3
 
 
+def test_changes_of_one_realm_at_once_are_all_kept(console, root, server):
+    assert make_realm(root, "busy", **SERVER)["success"]
+    changes = {"comment": "new", "filter": "(uid=*)", "user-classes": "person", "server2": "127.0.0.1",
+               "sync-attributes": "email=mail"}
+
+    def change(name: str) -> None:
+        console.client().put("config/access/ldap/busy", **{name: changes[name]})
+
+    with ThreadPoolExecutor(len(changes)) as pool:
+        list(pool.map(change, changes))
+    assert changes.items() <= root.get("config/access/ldap/busy").items()
+    root.delete("config/access/ldap/busy")
+
+
 def test_settings_that_do_not_work_are_not_stored(console, root, server):
     bound = SERVER | {"bind-dn": ADMIN}
     refusals = [

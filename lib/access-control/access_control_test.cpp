@@ -175,16 +175,21 @@ TEST_F(Secrets, AreRightOrWrongAtOnceAfterAChange) {
   for (SecretKind kind : {SecretKind::kRandom, SecretKind::kPassword}) {
     SecretStore secrets = store(kind);
     auto verify = [&](std::string_view secret) { return outcome([&] { secrets.verify("a", secret); }); };
+    const auto change = [&](auto member, auto&&... arguments) {
+      config::Change one;
+      (secrets.*member)(one, "a", arguments...);
+      one.commit();
+    };
     EXPECT_EQ(verify("1"), "no such token");
-    secrets.set("a", sys::hash_password_yescrypt("1"));
+    change(&SecretStore::set, sys::hash_password_yescrypt("1"));
     EXPECT_EQ(verify("1"), "no error");
     EXPECT_EQ(verify("2"), "invalid credentials");
-    secrets.set("a", sys::hash_password_yescrypt("2"));
+    change(&SecretStore::set, sys::hash_password_yescrypt("2"));
     EXPECT_EQ(verify("1"), "invalid credentials");
     EXPECT_EQ(verify("2"), "no error");
     EXPECT_EQ(secrets.remembers("a", "2"), kind == SecretKind::kRandom);
     EXPECT_FALSE(secrets.remembers("a", "1"));
-    secrets.remove("a");
+    change(&SecretStore::remove);
     EXPECT_FALSE(secrets.remembers("a", "2"));
     EXPECT_EQ(verify("2"), "no such token");
   }

@@ -1,6 +1,8 @@
 #include "access-control/deletions.hpp"
 
-#include "access-control/users.hpp"
+#include <ranges>
+
+#include "access-control/secret_store.hpp"
 #include "config/cached_file.hpp"
 #include "logging/log.hpp"
 #include "sys/time.hpp"
@@ -41,17 +43,19 @@ std::optional<std::int64_t> last_deletion(const identity::Userid& user) {
 
 }  // namespace
 
-void remember_deletions(std::span<const identity::Userid> users) {
+void forget_accounts(config::Change& change, std::span<const identity::Authid> removed) {
+  for (const auto& token : removed | std::views::filter(&identity::Authid::is_token))
+    token_secrets().remove(change, token.to_string());
+  auto users = removed | std::views::filter(std::not_fn(&identity::Authid::is_token));
   if (users.empty()) return;
   const std::int64_t now = sys::epoch_i64();
-  Deletions deletions = kFile.read().value;
+  Deletions& deletions = change.edit(kFile);
   std::erase_if(deletions,
                 [&](const auto& each) { return each.second < now - kTicketAge || each.second > now + kAhead; });
   for (const auto& user : users) {
     std::int64_t& last = deletions[user.to_string()];
     last = std::max(now, last + 1);  // tickets made since the one before may be a second ahead
   }
-  kFile.prepare(deletions).replace();
 }
 
 std::int64_t time_after_deletion(const identity::Userid& user) {

@@ -2,12 +2,13 @@
 #pragma once
 #include <span>
 
+#include "config/change.hpp"
 #include "identity/userid.hpp"
 
 namespace access_control {
 
-// The caller holds the lock of user.cfg, and the users are still in it.
-void remember_deletions(std::span<const identity::Userid> users);
+// For the change that takes these users and tokens out of user.cfg: what they log in with goes along.
+void forget_accounts(config::Change& change, std::span<const identity::Authid> removed);
 
 // For a new ticket, or for a change that takes a while: now, but always after the last deletion of a user with this
 // name. To be taken before anything is checked: who is deleted meanwhile gets a ticket that holds for nobody.

@@ -44,13 +44,11 @@ NewSecret NewSecret::generate() {
   return {std::move(text), std::move(hash)};
 }
 
-void SecretStore::set(const std::string& owner, const std::string& hash) {
-  file_.edit({}, [&](Hashes& hashes) { hashes.insert_or_assign(owner, hash); });
+void SecretStore::set(config::Change& change, const std::string& owner, const std::string& hash) const {
+  change.edit(file_).insert_or_assign(owner, hash);
 }
 
-void SecretStore::remove(const std::string& owner) {
-  file_.edit({}, [&](Hashes& hashes) { hashes.erase(owner); });
-}
+void SecretStore::remove(config::Change& change, const std::string& owner) const { change.edit(file_).erase(owner); }
 
 void SecretStore::verify(const std::string& owner, std::string_view secret) {
   if (kind_ == SecretKind::kRandom && remembers(owner, secret)) return;

@@ -1,7 +1,7 @@
 // Hashes of secrets by the name of their owner, as one JSON file.
 #pragma once
 #include "config/cached_file.hpp"
-#include "config/config_file.hpp"
+#include "config/change.hpp"
 #include "identity/userid.hpp"
 
 namespace access_control {
@@ -25,8 +25,9 @@ class SecretStore {
   SecretStore(SecretKind kind, const char* path, const char* lock_path, Preset preset, Preset lock_preset,
               std::string_view unknown);
 
-  void set(const std::string& owner, const std::string& hash);
-  void remove(const std::string& owner);
+  // A secret comes and goes together with its owner.
+  void set(config::Change& change, const std::string& owner, const std::string& hash) const;
+  void remove(config::Change& change, const std::string& owner) const;
 
   // Throws what is wrong.
   void verify(const std::string& owner, std::string_view secret);

@@ -7,12 +7,14 @@
 
 #include "async/party.hpp"
 #include "async/semaphore.hpp"
+#include "config/change.hpp"
 #include "schema/secret.hpp"
 
 namespace auth_api {
 
 using schema::Secret;
 using ClientIp = std::optional<std::string>;
+using PasswordChange = std::function<void(config::Change&)>;
 
 // Users are named without their realm. All this blocks, and is only called on the threads that run_on_realm() chooses.
 class Authenticator {
@@ -24,11 +26,10 @@ class Authenticator {
 
   virtual void authenticate_user(const std::string& user, const Secret& password, const ClientIp& client) = 0;
 
-  // Does all about a new password that takes long, before anything is locked. The returned function is short and puts
-  // it in force, unless the realm has done so already.
-  virtual std::function<void()> prepare_password(const std::string& user, const Secret& password,
-                                                 const ClientIp& client) = 0;
-  virtual void remove_password(const std::string& user) = 0;  // short, too
+  // Does all about a new password that takes long, before anything is locked. The returned function makes it a part of
+  // a change; there is none where the realm has put it in force already.
+  virtual PasswordChange prepare_password(const std::string& user, const Secret& password, const ClientIp& client) = 0;
+  virtual void remove_password(config::Change& change, const std::string& user) = 0;
 };
 
 // Each server is asked by a few at once. Throws if nobody makes room within 20 s.

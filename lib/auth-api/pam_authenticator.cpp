@@ -122,12 +122,11 @@ class PamAuthenticator : public Authenticator {
     transaction.call(pam_authenticate, "authentication error", PAM_DISALLOW_NULL_AUTHTOK);
     transaction.call(pam_acct_mgmt, "authentication error");  // the password of an expired account is still right
   }
-  std::function<void()> prepare_password(const std::string& user, const Secret& password,
-                                         const ClientIp& client) override {
+  PasswordChange prepare_password(const std::string& user, const Secret& password, const ClientIp& client) override {
     Transaction(user, password, client).call(pam_chauthtok, "error changing auth token");
-    return [] {};
+    return {};
   }
-  void remove_password(const std::string&) override {}  // the host keeps its users
+  void remove_password(config::Change&, const std::string&) override {}  // the host keeps its users
 };
 
 }  // namespace

@@ -17,10 +17,12 @@ class PasswordAuthenticator : public Authenticator {
   void authenticate_user(const std::string& user, const Secret& password, const ClientIp&) override {
     passwords().verify(user, password.reveal());
   }
-  std::function<void()> prepare_password(const std::string& user, const Secret& password, const ClientIp&) override {
-    return [user, hash = sys::hash_password_yescrypt(password.reveal())] { passwords().set(user, hash); };
+  PasswordChange prepare_password(const std::string& user, const Secret& password, const ClientIp&) override {
+    return [user, hash = sys::hash_password_yescrypt(password.reveal())](config::Change& change) {
+      passwords().set(change, user, hash);
+    };
   }
-  void remove_password(const std::string& user) override { passwords().remove(user); }
+  void remove_password(config::Change& change, const std::string& user) override { passwords().remove(change, user); }
 };
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "config/cached_file.hpp"
+#include "config/change.hpp"
 #include "section-config/remote_sample.hpp"
 #include "sys/testing.hpp"
 
@@ -57,19 +58,33 @@ TEST_F(ConfigFiles, AreEditedByThoseWhoKnowTheirContent) {
 }
 
 TEST_F(ConfigFiles, ThatBelongTogetherChangeTogether) {
-  auto first = file("first.cfg"), second = file("second.cfg");
-  auto save = [&](std::string id, std::string other_id) {
-    Remotes a, b;
-    a.insert(id, remote(id));
-    b.insert(other_id, remote(other_id));
-    auto new_first = first.prepare(a), new_second = second.prepare(b);
-    new_first.replace();
-    new_second.replace();
+  const auto first = file("first.cfg"), second = file("second.cfg"), third = file("third.cfg");
+  const auto save = [&](const std::string& id, std::string other_id, auto&& before_commit) {
+    Change change;
+    change.edit(first).insert(id, remote(id));
+    change.edit(second).insert(other_id, remote(other_id));
+    EXPECT_EQ(change.edit(first).size(), change.edit(second).size());
+    change.edit(third);
+    before_commit(change);
+    change.commit();
   };
-  save("one", "two");
-  EXPECT_THROW(save("three", "!"), Error);
-  EXPECT_TRUE(first.read().value.find("one"));
-  EXPECT_EQ(file_count(), 2u);
+  save("one", "two", [](Change& change) { change.check(); });
+  EXPECT_TRUE(first.read().value.find("one") && second.read().value.find("two"));
+  EXPECT_THROW(save("three", "!", [](Change&) {}), Error);
+  EXPECT_EQ(first.read().value.size(), 1u);
+  EXPECT_EQ(file_count(), 3u);  // with the lock, and without the file that stays empty
+
+  // The second file is in place already when the first one can't be.
+  const auto obstruct = [&](Change&) {
+    std::filesystem::remove(first.path);
+    std::filesystem::create_directory(first.path);
+  };
+  EXPECT_THROW(save("three", "four", obstruct), Error);
+  EXPECT_EQ(second.read().value.size(), 1u);
+  std::filesystem::remove(first.path);
+  std::filesystem::remove(second.path);
+  EXPECT_THROW(save("three", "four", obstruct), Error);
+  EXPECT_FALSE(std::filesystem::exists(second.path));
 }
 
 TEST_F(ConfigFiles, LoseNothingBetweenProcesses) {

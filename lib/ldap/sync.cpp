@@ -2,8 +2,7 @@
 
 #include <set>
 
-#include "access-control/removal.hpp"
-#include "access-control/secret_store.hpp"
+#include "access-control/deletions.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
 #include "text/quote.hpp"
@@ -113,12 +112,6 @@ Userid bring_in(const UserSyncJob& job, const LdapEntry& entry, Accounts& accoun
   return id;
 }
 
-void remove_secret(const Authid& token) try {
-  access_control::token_secrets().remove(token.to_string());
-} catch (const std::exception& error) {
-  logging::warn("could not delete token for user {}: {}", token.user.to_string(), error.what());
-}
-
 std::vector<Authid> remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& present, UserConfig& users,
                                           AclTree& acl) {
   std::vector<Authid> removed;
@@ -181,15 +174,14 @@ std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<Ldap
 }
 
 void execute_sync_job(const UserSyncJob& job, const std::vector<LdapEntry>& entries) {
-  const auto users_lock = user_config.lock(), acl_lock = acl_config.lock(), factors_lock = tfa::tfa_config.lock();
-  UserConfig users = user_config.read().value;
-  AclTree acl = acl_config.read().value;
+  config::Change change;
+  UserConfig& users = change.edit(user_config);
+  AclTree& acl = change.edit(acl_config);
+  const auto factors_lock = tfa::tfa_config.lock();
   const std::vector<Authid> removed = run_user_sync(job, entries, users, acl);
   if (job.dry_run) return;
-
-  access_control::store_without_accounts(users, acl, removed, [](const Authid& id) {
-    if (id.is_token()) remove_secret(id);
-  });
+  access_control::forget_accounts(change, removed);
+  change.commit();
   tfa::remove_users(removed);
 }
 

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include "sys/directory.hpp"
 #include "sys/lock.hpp"
@@ -20,6 +21,17 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::MatchesRegex;
 using testing::UnorderedElementsAre;
+
+// The library calls these in place of the system's own.
+static std::string calls;
+extern "C" int fsync(int fd) {
+  calls += "fsync ";
+  return static_cast<int>(syscall(SYS_fsync, fd));
+}
+extern "C" int rename(const char* from, const char* to) noexcept {
+  calls += "rename ";
+  return static_cast<int>(syscall(SYS_renameat2, AT_FDCWD, from, AT_FDCWD, to, 0));
+}
 
 namespace sys {
 namespace {
@@ -47,7 +59,9 @@ mode_t mode_of(const fs::path& path) {
 
 TEST_F(Files, AreReplacedWholeWithModeAndOwner) {
   fs::path file = directory_ / "remotes.cfg";
+  calls.clear();
   replace_file_atomically(file, "old", {.mode = 0600}, true);
+  EXPECT_EQ(calls, "fsync rename ") << "a power failure would leave an empty file";
   replace_file_atomically(file, "", {}, false);
   EXPECT_EQ(read_file(file), "");
   EXPECT_EQ(mode_of(file), 0644u);

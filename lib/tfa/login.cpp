@@ -1,5 +1,6 @@
 #include "tfa/login.hpp"
 
+#include "config/change.hpp"
 #include "logging/log.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
@@ -185,19 +186,18 @@ void verify_response(const identity::Userid& user, std::string_view challenge, s
   const TfaAnswer answer = TfaAnswer::parse(response);
   const auto asked = schema::read_json<TfaChallenge>(challenge);
   const std::string& name = user.to_string();
-  const auto lock = tfa_config.lock();
-  TfaConfig config = tfa_config.read().value;
+  config::Change change;
+  TfaConfig& config = change.edit(tfa_config);
   const auto data = config.users.find(name);
   if (data == config.users.end()) {
     logging::error("no 2nd factor available for user '{}'", name);
     throw Error("authentication failed");
   }
-  const std::string before = schema::write_json(data->second);
   bool is_right = false;
   edit_challenges(name, [&](TfaUserChallenges& pending) {
     is_right = check_answer(config, name, data->second, pending, asked, answer);
   });
-  if (schema::write_json(data->second) != before) tfa_config.prepare(config).replace();
+  change.commit();
   if (!is_right) throw Error("authentication failed");
 }
 

@@ -97,9 +97,23 @@ std::optional<Installation> read_installation(const Uuid& uuid) {
   return text ? std::optional(parse(path, *text)) : std::nullopt;
 }
 
+// Thousands of them fit in.
+static void check_room_for(const fs::path& path) {
+  constexpr std::uintmax_t kMostBytes = 256 << 20;
+  if (fs::exists(path)) return;
+  std::uintmax_t bytes = 0;
+  std::error_code vanished;
+  for (const fs::directory_entry& entry : fs::directory_iterator(kInstallations))
+    if (const auto size = entry.file_size(vanished); !vanished) bytes += size;
+  if (bytes > kMostBytes)
+    throw Error("the records of installations take {} MiB; some have to be deleted first", bytes >> 20);
+}
+
 void save_installation(const Installation& installation) {
   sys::create_path(kInstallations);
-  sys::write_config_file(path_of(installation.uuid), schema::write_json(installation, json::Writer::Order::declared));
+  const fs::path path = path_of(installation.uuid);
+  check_room_for(path);
+  sys::write_config_file(path, schema::write_json(installation, json::Writer::Order::declared));
 }
 
 bool remove_installation(const Uuid& uuid) { return fs::remove(path_of(uuid)); }

@@ -7,18 +7,18 @@
 //     static constexpr EntryTexts texts{"no such view '{}'", "view '{}' already exists."};
 //
 //     static void check(ViewConfig& entry, const Update<ViewConfig>* changes);
-//     static void save(Views& views, ViewConfig& entry, const Update<ViewConfig>* changes);
-//     static void forget(const std::string& id);
+//     static void save(config::Change& change, ViewConfig& entry, const Update<ViewConfig>* changes);
+//     static void forget(config::Change& change, const std::string& id);
 //     static std::string missing(const Views& views, const std::string& id);
 //   };
 //   constexpr ApiMethod kUpdate = api_method<update_entry<ViewEntries>>({.description = "Update View.", …});
 //
 // The four functions may be missing. check() sees an entry as it would become, before anything is written, and may
 // complete it; it may take its time, as the file isn't locked. save() is called under the lock, before the entry joins
-// the others; it can put a secret elsewhere and out of the entry, and forget() removes it again. `changes` is null for
-// a new entry. missing() can tell more than the text.
+// the others; it can put a secret into another file of the change and out of the entry, and forget() removes it again.
+// `changes` is null for a new entry. missing() can tell more than the text.
 #pragma once
-#include "config/config_file.hpp"
+#include "config/change.hpp"
 #include "router/router.hpp"
 #include "schema/parameter_error.hpp"
 #include "schema/update.hpp"
@@ -108,13 +108,14 @@ void add_entry(NewEntry<E> entry, router::RpcEnvironment) {
   const std::string id = entry.*E::id;
   config::check_digest(entry.digest, E::file.read().digest);
   if constexpr (requires { E::check(entry, nullptr); }) E::check(entry, nullptr);
-  E::file.edit(entry.digest, [&](auto& entries) {
-    if (entries.find(id))
-      throw schema::ParameterError(std::string(schema::name_of_member<E::id>()),
-                                   fmt::format(fmt::runtime(E::texts.exists), id));
-    if constexpr (requires { E::save(entries, entry, nullptr); }) E::save(entries, entry, nullptr);
-    entries.insert(id, typename E::Entry(std::move(entry)));
-  });
+  config::Change change;
+  auto& entries = change.edit(E::file, entry.digest);
+  if (entries.find(id))
+    throw schema::ParameterError(std::string(schema::name_of_member<E::id>()),
+                                 fmt::format(fmt::runtime(E::texts.exists), id));
+  if constexpr (requires { E::save(change, entry, nullptr); }) E::save(change, entry, nullptr);
+  entries.insert(id, typename E::Entry(std::move(entry)));
+  change.commit();
 }
 
 // False where somebody else has changed the entry while it was checked.
@@ -126,14 +127,13 @@ bool try_update(const EntryUpdate<E>& update) {
   const std::string before = schema::write_json(next);
   update.changes.apply(next);
   if constexpr (requires { E::check(next, &update.changes); }) E::check(next, &update.changes);
-  bool is_unchanged = false;
-  E::file.edit(update.digest, [&](auto& current) {
-    is_unchanged = schema::write_json(existing_entry<E>(current, update.id)) == before;
-    if (!is_unchanged) return;
-    if constexpr (requires { E::save(current, next, &update.changes); }) E::save(current, next, &update.changes);
-    existing_entry<E>(current, update.id) = std::move(next);
-  });
-  return is_unchanged;
+  config::Change change;
+  auto& current = change.edit(E::file, update.digest);
+  if (schema::write_json(existing_entry<E>(current, update.id)) != before) return false;
+  if constexpr (requires { E::save(change, next, &update.changes); }) E::save(change, next, &update.changes);
+  existing_entry<E>(current, update.id) = std::move(next);
+  change.commit();
+  return true;
 }
 
 template <class E>
@@ -145,12 +145,11 @@ void update_entry(EntryUpdate<E> update, router::RpcEnvironment) {
 // Of whatever kind, where the file has several.
 template <class E>
 void remove_entry(EntryRemoval<E> at, router::RpcEnvironment) {
-  const auto guard = E::file.lock();
-  auto [entries, digest] = E::file.read();
-  config::check_digest(at.digest, digest);
-  if (!entries.remove(at.id)) throw Error::http(404, "{}", fmt::format(fmt::runtime(E::texts.not_removable), at.id));
-  E::file.prepare(entries).replace();
-  if constexpr (requires { E::forget(at.id); }) E::forget(at.id);
+  config::Change change;
+  if (!change.edit(E::file, at.digest).remove(at.id))
+    throw Error::http(404, "{}", fmt::format(fmt::runtime(E::texts.not_removable), at.id));
+  if constexpr (requires { E::forget(change, at.id); }) E::forget(change, at.id);
+  change.commit();
 }
 
 }  // namespace api

@@ -21,10 +21,10 @@ class ForeignAuthenticator : public auth_api::Authenticator {
   void authenticate_user(const std::string&, const Secret&, const ClientIp&) override {
     throw Error::http(501, "password authentication is not implemented for {} realms", kind_);
   }
-  std::function<void()> prepare_password(const std::string&, const Secret&, const ClientIp&) override {
+  auth_api::PasswordChange prepare_password(const std::string&, const Secret&, const ClientIp&) override {
     throw Error::http(501, "storing passwords is not implemented for {} realms", kind_);
   }
-  void remove_password(const std::string&) override {
+  void remove_password(config::Change&, const std::string&) override {
     throw Error::http(501, "removing passwords is not implemented for {} realms", kind_);
   }
 
@@ -99,7 +99,7 @@ Async<void> check_password(identity::Userid user, Secret password, ClientIp clie
   co_await run_on_realm(*realm, [=] { realm->authenticate_user(std::string(user.name()), password, client); });
 }
 
-Async<std::function<void()>> prepare_password(identity::Userid user, Secret password, ClientIp client) {
+Async<auth_api::PasswordChange> prepare_password(identity::Userid user, Secret password, ClientIp client) {
   const auto realm = co_await realm_of(user);
   co_return co_await run_on_realm(*realm,
                                   [=] { return realm->prepare_password(std::string(user.name()), password, client); });

@@ -28,8 +28,8 @@ std::unique_ptr<auth_api::Authenticator> lookup_authenticator(std::string_view r
 Async<void> check_password(identity::Userid user, auth_api::Secret password, auth_api::ClientIp client);
 
 // Authenticator::prepare_password() of the user's realm.
-Async<std::function<void()>> prepare_password(identity::Userid user, auth_api::Secret password,
-                                              auth_api::ClientIp client);
+Async<auth_api::PasswordChange> prepare_password(identity::Userid user, auth_api::Secret password,
+                                                 auth_api::ClientIp client);
 
 // The caller's address as backends get it: without the port, IPv4 in its own form.
 auth_api::ClientIp client_ip(const router::RpcEnvironment& env);

@@ -143,6 +143,17 @@ void check_own_token(const Authid& caller, const UpdateAcl& parameters) {
     throw Error("Unprivileged users can only set ACL items for their own API tokens.");
 }
 
+// Every request reads them all, so nobody may have them without end.
+constexpr std::size_t kMostEntries = 10'000;
+
+std::size_t count_entries(const AclTreeNode& node, const identity::Userid& user) {
+  std::size_t count = 0;
+  for (const auto& [id, roles] : node.users)
+    if (id.user == user) count += roles.size();
+  for (const auto& [_, child] : node.children) count += count_entries(child, user);
+  return count;
+}
+
 void update_acl(UpdateAcl parameters, RpcEnvironment env) {
   if (!access_control::find_role(parameters.role))
     throw Error("Role does not exist, please make sure to specify a valid role!");
@@ -160,10 +171,10 @@ void update_acl(UpdateAcl parameters, RpcEnvironment env) {
       throw Error(id.is_token() ? "no such API token" : "no such user.");
     if (!parameters.is_deletion || !tree.find(access_control::split_acl_path(parameters.path)))
       access_control::check_acl_path(parameters.path);
-    if (parameters.is_deletion)
-      tree.delete_user_role(parameters.path, id, parameters.role);
-    else
-      tree.insert_user_role(parameters.path, id, parameters.role, parameters.propagate);
+    if (parameters.is_deletion) return tree.delete_user_role(parameters.path, id, parameters.role);
+    tree.insert_user_role(parameters.path, id, parameters.role, parameters.propagate);
+    if (count_entries(*tree.find(access_control::AclPath()), id.user) > kMostEntries)
+      throw Error("{} and his API tokens have {} ACL entries, and can't get more", id.user.to_string(), kMostEntries);
   });
 }
 

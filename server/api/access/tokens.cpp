@@ -1,6 +1,5 @@
 // API tokens: programs log in with their secrets, as a part of their owner.
 #include "access-control/deletions.hpp"
-#include "access-control/removal.hpp"
 #include "access-control/secret_store.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
@@ -116,21 +115,22 @@ ApiToken read_token(TokenParameter parameters, RpcEnvironment env) {
   return find_token(users, parameters.id());
 }
 
-// The new text of user.cfg is checked before the secret is stored: no secret may stay behind without its token, and no
-// token without its owner.
+// Every request reads them all, so nobody may have them without end.
+constexpr std::size_t kMostTokens = 1000;
+
 void add_token(const GenerateToken& parameters, std::int64_t began, const NewSecret& secret) {
   const Authid id = parameters.id();
-  const auto lock = user_config.lock();
+  config::Change change;
+  UserConfig& users = change.edit(user_config, parameters.digest);
   access_control::check_not_deleted_since(id.user, began);  // by now it may be the next one of that name
-  auto [users, digest] = user_config.read();
-  config::check_digest(parameters.digest, digest);
   if (!users.find<access_control::User>(id.user.to_string())) throw Error("no such user '{}'", id.user.to_string());
   if (users.find(id.to_string()))
     throw Error("token '{}' for user '{}' already exists.", id.token->to_string(), id.user.to_string());
+  if (tokens_by_owner(users)[id.user].size() >= kMostTokens)
+    throw Error("{} has {} API tokens, and can't get more", id.user.to_string(), kMostTokens);
   users.insert(id.to_string(), ApiToken{id, parameters.comment, parameters.enable, parameters.expire});
-  auto new_users = user_config.prepare(users);
-  access_control::token_secrets().set(id.to_string(), secret.hash);
-  new_users.replace();
+  access_control::token_secrets().set(change, id.to_string(), secret.hash);
+  change.commit();
 }
 
 Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironment env) {
@@ -155,11 +155,12 @@ Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, Rp
   if (parameters.regenerate) secret = co_await async::checking_password(&NewSecret::generate);
   const Authid id = parameters.id();
   co_await async::blocking([=] {
-    user_config.edit(parameters.digest, [&](UserConfig& users) {
-      access_control::check_not_deleted_since(id.user, began);
-      change_account(parameters.changes, find_token(users, id));
-      if (secret) access_control::token_secrets().set(id.to_string(), secret->hash);
-    });
+    config::Change change;
+    UserConfig& users = change.edit(user_config, parameters.digest);
+    access_control::check_not_deleted_since(id.user, began);
+    change_account(parameters.changes, find_token(users, id));
+    if (secret) access_control::token_secrets().set(change, id.to_string(), secret->hash);
+    change.commit();
   });
   if (!secret) co_return std::nullopt;
   co_return ApiTokenSecretPair{id, secret->text};
@@ -167,16 +168,12 @@ Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, Rp
 
 void delete_token(DeleteToken parameters, RpcEnvironment) {
   Authid id = parameters.id();
-  auto users_lock = user_config.lock(), acl_lock = access_control::acl_config.lock();
-  auto [users, digest] = user_config.read();
-  config::check_digest(parameters.digest, digest);
-  access_control::AclTree acl = access_control::acl_config.read().value;
-  if (!users.remove(id.to_string()))
+  config::Change change;
+  if (!change.edit(user_config, parameters.digest).remove(id.to_string()))
     throw Error("token '{}' of user '{}' does not exist.", id.token->to_string(), id.user.to_string());
-  acl.delete_authid(id);
-  access_control::store_without_accounts(users, acl, std::span(&id, 1), [](const Authid& token) {
-    access_control::token_secrets().remove(token.to_string());
-  });
+  change.edit(access_control::acl_config).delete_authid(id);
+  access_control::forget_accounts(change, std::span(&id, 1));
+  change.commit();
 }
 
 }  // namespace

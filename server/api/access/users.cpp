@@ -1,6 +1,5 @@
 // The users of all realms. Their passwords are their realm's affair.
 #include "access-control/deletions.hpp"
-#include "access-control/removal.hpp"
 #include "access-control/secret_store.hpp"
 #include "access-control/user_info.hpp"
 #include "logging/log.hpp"
@@ -135,29 +134,32 @@ struct AccountChange {
   std::optional<Secret> password;
 };
 
+void apply(const AccountChange& account, std::int64_t began, const auth_api::PasswordChange& set_password) {
+  config::Change change;
+  UserConfig& users = change.edit(user_config, account.digest);
+  access_control::check_not_deleted_since(account.user, began);  // by now it may be the next one of that name
+  account.apply(users);
+  if (set_password) set_password(change);
+  change.commit();
+}
+
 // A realm may put a password in force at once. So everything that is against the change is looked for before, and again
 // under the lock, which nobody holds while a password is hashed.
-Async<void> save(AccountChange change, auth_api::ClientIp client) {
-  const std::int64_t began = access_control::time_after_deletion(change.user);
-  std::function<void()> store_password = [] {};
-  if (change.password) {
-    co_await async::blocking([=] {
-      auto [users, digest] = user_config.read();
-      config::check_digest(change.digest, digest);
-      change.apply(users);
-    });
-    store_password = co_await auth::prepare_password(change.user, *change.password, std::move(client));
-  }
+Async<void> save(AccountChange account, auth_api::ClientIp client) {
+  const std::int64_t began = access_control::time_after_deletion(account.user);
+  if (!account.password) co_return co_await async::blocking([=] { apply(account, began, {}); });
   co_await async::blocking([=] {
-    const auto lock = user_config.lock();
-    access_control::check_not_deleted_since(change.user, began);  // by now it may be the next one of that name
-    auto [users, digest] = user_config.read();
-    config::check_digest(change.digest, digest);
-    change.apply(users);
-    auto new_users = user_config.prepare(users);
-    store_password();
-    new_users.replace();
+    config::Change trial;
+    account.apply(trial.edit(user_config, account.digest));
+    trial.check();
   });
+  const auto set_password = co_await auth::prepare_password(account.user, *account.password, std::move(client));
+  try {
+    co_await async::blocking([=] { apply(account, began, set_password); });
+  } catch (const Error& error) {
+    if (set_password) throw;
+    throw Error("the password was changed, but nothing else: {}", error.message());
+  }
 }
 
 Async<void> create_user(CreateUser parameters, RpcEnvironment env) {
@@ -189,25 +191,21 @@ Async<void> update_user(UpdateUser parameters, RpcEnvironment env) {
                 auth::client_ip(env));
 }
 
-void remove_credentials(const Authid& id) {
-  if (id.is_token()) return access_control::token_secrets().remove(id.to_string());
-  try {
-    auth::lookup_authenticator(id.user.realm())->remove_password(std::string(id.user.name()));
-  } catch (const std::exception&) {
-    logging::error("error removing password after deleting user {}: {}", id.to_string(),
-                   chain(std::current_exception()));
-  }
+void remove_password(config::Change& change, const Userid& user) try {
+  auth::lookup_authenticator(user.realm())->remove_password(change, std::string(user.name()));
+} catch (const std::exception&) {
+  logging::error("error removing password after deleting user {}: {}", user.to_string(),
+                 chain(std::current_exception()));
 }
 
 void delete_user(DeleteUser parameters, RpcEnvironment env) {
   const Userid& id = parameters.userid;
   refuse_unless_root_himself(id, access_control::caller_of(env));
-  auto users_lock = user_config.lock(), acl_lock = access_control::acl_config.lock();
-  auto factors_lock = tfa::tfa_config.lock();
-  auto [users, digest] = user_config.read();
-  config::check_digest(parameters.digest, digest);
+  config::Change change;
+  UserConfig& users = change.edit(user_config, parameters.digest);
+  access_control::AclTree& acl = change.edit(access_control::acl_config);
+  const auto factors_lock = tfa::tfa_config.lock();
   if (!users.remove(id.to_string())) throw Error("user '{}' does not exist.", id.to_string());
-  access_control::AclTree acl = access_control::acl_config.read().value;
   std::vector<Authid> removed{{id, {}}};
   const std::vector<ApiToken> tokens = tokens_by_owner(users)[id];
   for (const ApiToken& token : tokens) {
@@ -215,7 +213,9 @@ void delete_user(DeleteUser parameters, RpcEnvironment env) {
     removed.push_back(token.tokenid);
   }
   for (const Authid& account : removed) acl.delete_authid(account);
-  access_control::store_without_accounts(users, acl, removed, remove_credentials);
+  access_control::forget_accounts(change, removed);
+  remove_password(change, id);
+  change.commit();
   tfa::remove_users(removed);
 }
 

@@ -111,22 +111,20 @@ std::string new_token_id(std::string config) {
   return fmt::format("{:.55}-{}", config, sys::random_uuid().substr(0, 8));
 }
 
-// Call it with the file locked. A token is made last, when nothing is left that could refuse the configuration.
-SavedConfig save(PreparedConfigs& configs, StoredConfig config, const Hashed& hashed, const RpcEnvironment& env) {
+SavedConfig save(config::Change& change, StoredConfig config, const Hashed& hashed, const RpcEnvironment& env) {
   if (hashed.root_password) config.root_password_hashed = hashed.root_password;
   if (hashed.token) config.authorized_tokens = {new_token_id(config.id)};
-  configs.insert(config.id, config);
-  auto new_configs = prepared_configs_file.prepare(configs);
-
+  change.edit(prepared_configs_file).insert(config.id, config);
   SavedConfig saved{shown(config), {}};
   if (hashed.token)
-    saved.token = issue_answer_token({.id = config.authorized_tokens[0],
+    saved.token = issue_answer_token(change,
+                                     {.id = config.authorized_tokens[0],
                                       .created_by = {},
                                       .comment = "Automatically generated.",
                                       .enabled = true,
                                       .expire_at = {}},
                                      *hashed.token, env);
-  new_configs.replace();
+  change.commit();
   return saved;
 }
 
@@ -150,12 +148,12 @@ PreparedConfig get_config(ConfigId at, RpcEnvironment) {
 }
 
 SavedConfig add_config(const CreateConfig& given, const Hashed& hashed, const RpcEnvironment& env) {
-  const auto guard = prepared_configs_file.lock();
-  PreparedConfigs configs = prepared_configs_file.read().value;
+  config::Change change;
+  const PreparedConfigs& configs = change.edit(prepared_configs_file);
   if (configs.find(given.id)) throw Error::http(409, "configuration with ID {} already exists", given.id);
   if (given.is_default) refuse_second_default(configs, given.id);
   check(given, [](std::string_view) { return true; });
-  return save(configs, {given}, hashed, env);
+  return save(change, {given}, hashed, env);
 }
 
 Async<SavedConfig> create_config(CreateConfig given, RpcEnvironment env) {
@@ -167,15 +165,14 @@ Async<SavedConfig> create_config(CreateConfig given, RpcEnvironment env) {
 }
 
 SavedConfig change_config(const UpdateConfig& given, const Hashed& hashed, const RpcEnvironment& env) {
-  const auto guard = prepared_configs_file.lock();
-  auto [configs, digest] = prepared_configs_file.read();
-  config::check_digest(given.digest, digest);
+  config::Change change;
+  PreparedConfigs& configs = change.edit(prepared_configs_file, given.digest);
   if (given.changes.gives("is-default") && given.changes.at("is-default") == true)
     refuse_second_default(configs, given.id);
   StoredConfig config = existing_config(configs, given.id);
   given.changes.apply(config);
   check(config, [&](std::string_view name) { return given.changes.gives(name) || given.changes.deletes(name); });
-  return save(configs, std::move(config), hashed, env);
+  return save(change, std::move(config), hashed, env);
 }
 
 Async<SavedConfig> update_config(UpdateConfig given, RpcEnvironment env) {

@@ -70,14 +70,6 @@ std::vector<AnswerToken> list_tokens(NoParameters, RpcEnvironment env) {
   return list;
 }
 
-// The token file is written before its secret and put in place after it: no token loses its secret, and none is there
-// without one.
-void store_with_secret(const AnswerTokens& tokens, const std::string& id, const NewSecret& secret) {
-  auto new_tokens = answer_tokens_file.prepare(tokens);
-  access_control::answer_token_secrets().set(id, secret.hash);
-  new_tokens.replace();
-}
-
 Async<NewAnswerToken> create_token(CreateAnswerToken given, RpcEnvironment env) {
   const NewSecret secret = co_await async::checking_password(&NewSecret::generate);
   const AnswerToken token{.id = given.id,
@@ -85,13 +77,17 @@ Async<NewAnswerToken> create_token(CreateAnswerToken given, RpcEnvironment env) 
                           .comment = given.comment,
                           .enabled = given.enabled,
                           .expire_at = given.expire_at};
-  co_return co_await async::blocking([=] { return issue_answer_token(token, secret, env); });
+  co_return co_await async::blocking([=] {
+    config::Change change;
+    NewAnswerToken issued = issue_answer_token(change, token, secret, env);
+    change.commit();
+    return issued;
+  });
 }
 
 ChangedAnswerToken change_token(const UpdateAnswerToken& given, const std::optional<NewSecret>& secret) {
-  const auto guard = answer_tokens_file.lock();
-  auto [tokens, digest] = answer_tokens_file.read();
-  config::check_digest(given.digest, digest);
+  config::Change change;
+  AnswerTokens& tokens = change.edit(answer_tokens_file, given.digest);
   AnswerToken* stored = tokens.find(given.id);
   if (!stored) throw Error::http(404, "no such access token: {}", given.id);
   given.changes.apply(*stored);
@@ -99,11 +95,10 @@ ChangedAnswerToken change_token(const UpdateAnswerToken& given, const std::optio
   if (secret) {
     tokens.remove(given.id);  // it moves to the end
     tokens.insert(given.id, changed.token);
-    store_with_secret(tokens, given.id, *secret);
+    access_control::answer_token_secrets().set(change, given.id, secret->hash);
     changed.secret = secret->text;
-  } else {
-    answer_tokens_file.prepare(tokens).replace();
   }
+  change.commit();
   return changed;
 }
 
@@ -115,29 +110,29 @@ Async<ChangedAnswerToken> update_token(UpdateAnswerToken given, RpcEnvironment) 
 
 // No configuration can begin to use the token meanwhile.
 void delete_token(TokenId given, RpcEnvironment) {
-  const auto configs_guard = zek_config::prepared_configs_file.lock(), guard = answer_tokens_file.lock();
+  const auto configs_guard = zek_config::prepared_configs_file.lock();
   std::string users;
   for (const auto& [id, config] : zek_config::prepared_configs_file.read().value)
     if (std::ranges::find(config.authorized_tokens, given.id) != config.authorized_tokens.end())
       users += (users.empty() ? "" : ", ") + id;
   if (!users.empty()) throw Error::http(409, "token still in use by answer configurations: {}", users);
-  AnswerTokens tokens = answer_tokens_file.read().value;
-  if (!tokens.remove(given.id)) throw Error("unknown token: {}", given.id);
-  answer_tokens_file.prepare(tokens).replace();
-  access_control::answer_token_secrets().remove(given.id);
+  config::Change change;
+  if (!change.edit(answer_tokens_file).remove(given.id)) throw Error("unknown token: {}", given.id);
+  access_control::answer_token_secrets().remove(change, given.id);
+  change.commit();
 }
 
 }  // namespace
 
-NewAnswerToken issue_answer_token(AnswerToken token, const NewSecret& secret, const RpcEnvironment& env) {
+NewAnswerToken issue_answer_token(config::Change& change, AnswerToken token, const NewSecret& secret,
+                                  const RpcEnvironment& env) {
   if (!env.auth_id()) throw Error("no authid");
   token.created_by = identity::Authid::parse(*env.auth_id()).user;
-  const auto guard = answer_tokens_file.lock();
-  AnswerTokens tokens = answer_tokens_file.read().value;
+  AnswerTokens& tokens = change.edit(answer_tokens_file);
   if (tokens.find(token.id))
     throw with_context("failed to create new token", std::make_exception_ptr(Error("token already exists")));
   tokens.insert(token.id, token);
-  store_with_secret(tokens, token.id, secret);
+  access_control::answer_token_secrets().set(change, token.id, secret.hash);
   return {std::move(token), secret.text};
 }
 

@@ -16,8 +16,8 @@ struct NewAnswerToken {
   }
 };
 
-// Stores the token as its caller's, with this secret. Blocks.
-NewAnswerToken issue_answer_token(zek_config::AnswerToken token, const access_control::NewSecret& secret,
-                                  const router::RpcEnvironment& env);
+// Adds the token as its caller's, with this secret.
+NewAnswerToken issue_answer_token(config::Change& change, zek_config::AnswerToken token,
+                                  const access_control::NewSecret& secret, const router::RpcEnvironment& env);
 
 }  // namespace api

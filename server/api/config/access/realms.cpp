@@ -52,8 +52,8 @@ struct OpenIdRealms : RealmEntries<zek::OpenIdRealmConfig, zek::RealmType::openi
                                              "Update an OpenID realm configuration"};
 
   static void check(Entry& realm, const Update<Entry>* changes) { check_realm(realm, changes); }
-  static void save(auth::Realms& realms, Entry& realm, const Update<Entry>*) {
-    if (realm.is_default == true) auth::clear_default_realm(realms);
+  static void save(config::Change& change, Entry& realm, const Update<Entry>*) {
+    if (realm.is_default == true) auth::clear_default_realm(change.edit(file));
   }
 };
 
@@ -63,16 +63,6 @@ std::string& base_dn_of(zek::LdapRealmConfig& realm, const ldap_client::LdapConn
 std::string& base_dn_of(zek::AdRealmConfig& realm, const ldap_client::LdapConnectionSettings& settings) {
   if (text::trim(realm.base_dn.value_or("")).empty()) realm.base_dn = ldap_client::discover_base_dn(settings);
   return *realm.base_dn;
-}
-
-// Without a password: removes the one that is stored.
-void store_bind_password(const std::string& realm, const std::optional<Secret>& password) {
-  auth::BindPasswords passwords = auth::bind_passwords.read().value;
-  if (password)
-    passwords[realm] = password->reveal();
-  else if (passwords.erase(realm) == 0)
-    return;
-  auth::bind_passwords.prepare(passwords).replace();
 }
 
 template <class Config>
@@ -102,10 +92,12 @@ struct LdapRealms : RealmEntries<Config, kIsLdap<Config> ? zek::RealmType::ldap 
     }
   }
 
-  // Called under the lock of the realms, which is that of the passwords, too.
-  static void save(auth::Realms& realms, Config& realm, const Update<Config>* changes) {
-    if (realm.is_default == true) auth::clear_default_realm(realms);
-    if (realm.password || !changes || changes->deletes("password")) store_bind_password(realm.realm, realm.password);
+  static void save(config::Change& change, Config& realm, const Update<Config>* changes) {
+    if (realm.is_default == true) auth::clear_default_realm(change.edit(auth::domains_config));
+    if (realm.password)
+      change.edit(auth::bind_passwords)[realm.realm] = realm.password->reveal();
+    else if (!changes || changes->deletes("password"))
+      change.edit(auth::bind_passwords).erase(realm.realm);
     realm.password.reset();
   }
 };
@@ -137,12 +129,10 @@ Async<void> update_realm(EntryUpdate<E> update, RpcEnvironment env) {
 }
 
 struct AnyRealm : OpenIdRealms {
-  static void forget(const std::string& realm) {
-    try {
-      store_bind_password(realm, {});
-    } catch (const std::exception&) {
-      logging::error("Could not remove stored LDAP bind password for realm {}", realm);
-    }
+  static void forget(config::Change& change, const std::string& realm) try {
+    change.edit(auth::bind_passwords).erase(realm);
+  } catch (const std::exception&) {
+    logging::error("Could not remove stored LDAP bind password for realm {}", realm);
   }
 };
 
