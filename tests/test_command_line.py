@@ -47,8 +47,10 @@ def test_remotes_are_managed_from_a_shell(client, simulation):
     assert json.loads(admin("remote", "version", "east", QUORVEX_OUTPUT_FORMAT="json")) == remote.version
 
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
-    assert "Error: error deleting token: " in refusal("remote", "remove", "east")
+    assert "--delete-token false" in refusal("remote", "remove", "east")
     remote.faults.clear()
+    client.post("remotes/remote", **given | {"id": "twin"})
+    assert admin("remote", "remove", "twin") == "" and given["authid"] in remote.tokens, "east lives on"
     assert admin("remote", "remove", "east") == ""
     assert given["authid"] not in remote.tokens
     assert client.get("remotes/remote") == []

@@ -56,8 +56,8 @@ def test_a_backup_server_is_scanned(client, simulation):
     access = by_password(node)
     assert client.post("dqz/scan", **access) == {
         "type": "dqz", "id": node.host, "authid": "root@pam", "token": "secret", "nodes": [node.url]}
-    server.requests.clear()
-    assert client.post("dqz/scan", **access | {"authid": "root@pam!fleet"})["authid"] == "root@pam!fleet"
-    assert not server.requests
+    token = {"authid": "root@pam!fleet", "token": server.tokens["root@pam!fleet"]}
+    assert client.post("dqz/scan", **access | token)["authid"] == "root@pam!fleet"
+    assert client.refusal("POST", "dqz/scan", **access | token | {"token": "old"}) == "400 could not login: unauthorized"
     wrong = access | {"token": "wrong"}
     assert client.refusal("POST", "dqz/scan", **wrong) == "400 could not login: authentication failed"

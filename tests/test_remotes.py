@@ -47,7 +47,8 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     assert call("GET", f"{entry}/version")["success"]  # the secret is still there
     for url in "javascript:alert(1)", "https://", "http://x:99999":
         assert "web-url" in call("PUT", entry, {"web-url": url})["errors"]
-    assert call("PUT", entry, {"delete": ["web-url"]})["success"]
+    assert call("PUT", entry, {**stored, "delete": ["web-url"]})["success"], "what was read can be saved"
+    assert call("GET", f"{entry}/version")["success"]
 
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
     assert call("DELETE", entry, **{"delete-token": 1})["message"] == (
@@ -66,8 +67,14 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
 def test_what_cannot_be_added_leaves_nothing_behind(client, simulation):
     server = simulation.backup_server("refusing")
     server.faults["* PUT access/acl"] = reply(b'{"success":0,"message":"no rights"}')
-    assert client.refusal("POST", "remotes/remote", **by_password(server)) == (
-        "400 error creating token: api error (status = 400: no rights)")
+    for _ in range(2):  # the token that was made goes again
+        assert client.refusal("POST", "remotes/remote", **by_password(server)) == (
+            "400 error creating token: api error (status = 400: no rights)")
+    server.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
+    assert "its new token root@pam!console has to be deleted there" in client.refusal(
+        "POST", "remotes/remote", **by_password(server))
+    assert "must name an API token" in client.refusal(
+        "POST", "remotes/remote", **server.registration() | {"authid": "root@pam", "token": "secret"})
     closed = simulation.cluster("closed")
     closed.nodes[0].refuse()
     assert client.refusal("POST", "remotes/remote", **by_password(closed)).startswith("400 ")

@@ -56,6 +56,22 @@ std::string explanation(int status, std::string body) {
   return body.empty() || !text::is_utf8(body) ? fmt::format("HTTP error {}", status) : body;
 }
 
+std::string hide(std::string_view secret, std::string text) {
+  std::string shown;
+  std::size_t start = 0;
+  for (std::size_t found; (found = text.find(secret, start)) != text.npos; start = found + secret.size())
+    shown.append(text, start, found - start).append("***");
+  if (start == 0) return text;
+  shown.append(text, start);
+  return shown;
+}
+
+std::string hide_all(const std::set<std::string>& secrets, std::string text) {
+  for (const std::string& secret : secrets)
+    if (!secret.empty()) text = hide(secret, std::move(text));
+  return text;
+}
+
 // A silent remote must not hold up the end of the daemon. Only worker tasks go on until they are done.
 template <class T>
 Async<T> until_end_of_patience(Async<T> answer) {
@@ -90,11 +106,11 @@ ApiClient::ApiClient(const RemoteKind& kind, NodeAddress node, http::Headers aut
 
 // Whatever the node says passes here first: its answers, and what becomes an error.
 Async<std::string> ApiClient::without_secrets(std::string text) const {
-  const auto told = told_ ? told_() : nullptr;
-  if (!told) co_return text;
-  if (text.size() < kLongAnswer) co_return hide_secrets(std::move(text), *told);
+  std::set<std::string> told;
+  if (told_) told = told_();
+  if (told.empty() || text.size() < kLongAnswer) co_return hide_all(told, std::move(text));
   co_return co_await async::computing(
-      [told, text = std::move(text)]() mutable { return hide_secrets(std::move(text), *told); });
+      [=, text = std::move(text)]() mutable { return hide_all(told, std::move(text)); });
 }
 
 Async<http::Response> ApiClient::send(http::Request request) {
@@ -145,6 +161,10 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
     ClientError error = transport_error();
     error.too_long = memory->is_growing();
     throw error;
+  } catch (const ClientError& error) {
+    if (reads || error.kind != ClientError::Client) throw;
+    throw ClientError(error.kind,
+                      fmt::format("{} gave no answer, and may have done what it was asked: {}", url_, error.message()));
   }
 }
 

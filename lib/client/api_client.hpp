@@ -1,8 +1,8 @@
 // The client of one node, which proves who it is with an API token or with the ticket of a login.
 #pragma once
 #include <chrono>
+#include <set>
 
-#include "client/discreet.hpp"
 #include "client/requester.hpp"
 #include "http/client.hpp"
 
@@ -30,8 +30,8 @@ class ApiClient final : public StreamRequester {
  public:
   static constexpr std::chrono::seconds kTimeLimit{60};
 
-  // What the node was told of others, as it is now; null for nothing.
-  using Told = std::function<std::shared_ptr<const ToldSecrets>()>;
+  // Secrets of others that the node was told. It may repeat them whenever it says something; nobody here sees them.
+  using Told = std::function<std::set<std::string>()>;
 
   ApiClient(const RemoteKind& kind, NodeAddress node, http::Headers authentication,
             std::chrono::milliseconds time_limit = kTimeLimit, Told told = {});

@@ -1,6 +1,8 @@
 #include "zek-config/remotes.hpp"
 
 #include "config/cached_file.hpp"
+#include "config/change.hpp"
+#include "logging/log.hpp"
 
 namespace zek_config {
 namespace {
@@ -52,30 +54,31 @@ std::string remote_token(const Remote& remote, const ShadowFile& shadow) {
   return found->token;
 }
 
-void save_remotes_config(const Remotes& remotes, const RemotesFile& file, const ShadowFile& shadow) {
-  RemoteShadows secrets = shadow.read().value;
-  Remotes open;  // without the secrets
-  bool replaces_secret = false;
-  for (auto [id, remote] : remotes) {
-    if (remote.token != kInShadow) {
-      replaces_secret |= secrets.insert(id, {remote.type, id, std::move(remote.token)}).has_value();
-      remote.token = kInShadow;
-    }
-    open.insert(id, std::move(remote));
+// Secrets of remotes that are gone go along.
+static void move_secrets(const RemotesFile& file, const ShadowFile& shadow) {
+  config::Change change;
+  Remotes& remotes = change.edit(file);
+  RemoteShadows& secrets = change.edit(shadow);
+  RemoteShadows kept;
+  for (const auto& [id, _] : remotes) {
+    Remote& remote = *remotes.find(id);
+    if (remote.token != kInShadow)
+      kept.insert(id, {remote.type, id, std::exchange(remote.token, std::string(kInShadow))});
+    else if (const RemoteShadow* stored = secrets.find(id))
+      kept.insert(id, *stored);
   }
-  sys::TemporaryFile new_remotes = file.prepare(open), new_shadow = shadow.prepare(secrets);
-  // A new secret belongs to the new settings beside it, so they change together first.
-  if (replaces_secret) file.prepare(remotes).replace();
-  // Secrets of removed remotes go last: until remotes.cfg is in place, those remotes still exist.
-  new_shadow.replace();
-  new_remotes.replace();
+  secrets = std::move(kept);
+  change.commit();
+}
 
-  std::vector<std::string> orphans;
-  for (const auto& [id, _] : secrets)
-    if (!open.find(id)) orphans.push_back(id);
-  if (orphans.empty()) return;
-  for (const std::string& id : orphans) secrets.remove(id);
-  shadow.prepare(secrets).replace();
+void edit_remotes_config(const std::optional<std::string>& digest, const std::function<void(Remotes&)>& edit,
+                         const RemotesFile& file, const ShadowFile& shadow) {
+  file.edit(digest, edit);
+  try {
+    move_secrets(file, shadow);
+  } catch (const std::exception& error) {
+    logging::warn("secrets of remotes stay in '{}' for now: {}", file.path, error.what());
+  }
 }
 
 }  // namespace zek_config

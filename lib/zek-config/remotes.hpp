@@ -93,11 +93,9 @@ bool is_still_configured(const Remote& remote);
 
 std::string remote_token(const Remote& remote, const ShadowFile& shadow = shadow_file);
 
-// Changes the remotes while nobody else does. Hold the lock from before the first read until after the save.
-inline sys::FileLockGuard lock_remotes_config() { return remotes_file.lock(); }
-
-// Moves all tokens but "-" to the shadow file. Whenever this is cut short, no configured remote has lost its secret.
-void save_remotes_config(const Remotes& remotes, const RemotesFile& file = remotes_file,
-                         const ShadowFile& shadow = shadow_file);
+// As remotes_file.edit(). New settings and the secret that belongs to them take effect at once, in one file; only then
+// does the secret move to the other one. So whenever this is cut short, every remote has its own.
+void edit_remotes_config(const std::optional<std::string>& digest, const std::function<void(Remotes&)>& edit,
+                         const RemotesFile& file = remotes_file, const ShadowFile& shadow = shadow_file);
 
 }  // namespace zek_config

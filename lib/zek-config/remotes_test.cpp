@@ -26,7 +26,7 @@ class RemotesTest : public testing::Test {
   void save(const std::vector<Remote>& remotes) {
     Remotes data;
     for (const Remote& one : remotes) data.insert(one.id, one);
-    save_remotes_config(data, file_, shadow_);
+    edit_remotes_config({}, [&](Remotes& all) { all = data; }, file_, shadow_);
   }
 
   const sys::TemporaryDirectory directory_;

@@ -44,7 +44,12 @@ struct RemoveRemote : api::RemoteId {
 };
 
 Async<void> remove(RemoveRemote parameters, RpcEnvironment env) {
-  return api::remove_remote({parameters.id, parameters.delete_token}, std::move(env));
+  try {
+    co_await api::remove_remote({parameters.id, parameters.delete_token}, std::move(env));
+  } catch (const Error& error) {
+    if (!parameters.delete_token || error.status() == 404) throw;
+    throw Error("{}\nWith --delete-token false the remote is removed here, and keeps the token.", error.message());
+  }
 }
 
 Async<void> show_version(api::RemoteId remote, RpcEnvironment env) {

@@ -3,29 +3,29 @@
 #include "config/cached_file.hpp"
 #include "config/config_file.hpp"
 #include "logging/log.hpp"
+#include "server/remotes/connections.hpp"
 
 namespace server {
 namespace {
 
-using client::ToldSecret, client::ToldSecrets;
-using ByName = std::map<std::string, ToldSecrets>;  // also by address
+using ByName = std::map<std::string, std::vector<std::string>>;  // a cluster's name or address to remotes
 
 constexpr config::ConfigFile<ByName> kFile{
-    "/var/lib/quorvex-fleet-console/told-secrets.json",
+    "/var/lib/quorvex-fleet-console/told-remotes.json",
     "/var/lib/quorvex-fleet-console/.told-secrets.lck",
-    {[](std::string_view path, std::string_view text) {
-       return text.empty() ? ByName() : schema::read_secret_json<ByName>(path, text);
-     },
+    {[](std::string_view, std::string_view text) { return text.empty() ? ByName() : schema::read_json<ByName>(text); },
      [](std::string_view, const ByName& told) { return schema::write_json(told); }}};
 
-// Without the file, the answers of clusters are still good.
-ByName read() {
-  try {
-    return kFile.read().value;
-  } catch (const Error& error) {
-    logging::error("which secrets clusters were told can't be read: {}", chain(error));
-    return {};
-  }
+// Without the files, the answers of clusters are still good.
+ByName read() try { return kFile.read().value; } catch (const Error& error) {
+  logging::error("which secrets clusters were told can't be read: {}", chain(error));
+  return {};
+}
+
+std::string secret_of(const std::string& remote) try {
+  return zek_config::remote_token(server::configured_remote(remote, zek_config::RemoteType::vxq));
+} catch (const Error&) {
+  return {};
 }
 
 std::vector<std::string> names_of(const zek_config::Remote& cluster) {
@@ -36,24 +36,22 @@ std::vector<std::string> names_of(const zek_config::Remote& cluster) {
 
 }  // namespace
 
-void remember_told_secret(const zek_config::Remote& cluster, std::string_view secret) {
-  const auto is_same = [&](const ToldSecret& known) { return known.is(secret); };
+void remember_told_secret(const zek_config::Remote& cluster, const std::string& target) {
   kFile.edit({}, [&](ByName& told) {
-    const ToldSecret entry = ToldSecret::of(secret);
     for (const std::string& name : names_of(cluster))
-      if (ToldSecrets& known = told[name]; std::ranges::none_of(known, is_same)) known.push_back(entry);
+      if (auto& known = told[name]; std::ranges::find(known, target) == known.end()) known.push_back(target);
   });
 }
 
 client::ApiClient::Told secrets_told_to(const zek_config::Remote& cluster) {
-  return [names = names_of(cluster)]() -> std::shared_ptr<const ToldSecrets> {
+  return [names = names_of(cluster)] {
     static config::CachedFile<ByName> cache;
     const auto all = cache.get(kFile.path, read);
-    ToldSecrets told;
+    std::set<std::string> secrets;
     for (const std::string& name : names)
       if (const auto found = all->find(name); found != all->end())
-        std::ranges::copy(found->second, std::back_inserter(told));
-    return told.empty() ? nullptr : std::make_shared<const ToldSecrets>(std::move(told));
+        for (const std::string& remote : found->second) secrets.insert(secret_of(remote));
+    return secrets;
   };
 }
 

@@ -10,7 +10,6 @@
 #include "server/api/changelog.hpp"
 #include "server/api/nodes/host.hpp"
 #include "server/api/root.hpp"
-#include "zek-config/node_config.hpp"
 
 using namespace router;
 using namespace schema;
@@ -95,11 +94,21 @@ Async<std::string> get_changelog(GetChangelog<AtHost> parameters, RpcEnvironment
   co_return co_await async::blocking([=] { return apt::run_apt_changelog(parameters.name, parameters.version); });
 }
 
+void refresh_apt_proxy() {
+  const auto guard = zek_config::node_config.lock();
+  zek_config::NodeConfig config;
+  try {
+    config = zek_config::node_config.read().value;
+  } catch (const Error&) {  // settings that can't be read name no proxy
+  }
+  set_apt_proxy(config);
+}
+
 std::string update_database(UpdateDatabase parameters, RpcEnvironment env) {
   return daemons::spawn_worker_thread(
       {.worker_type = "aptupdate", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
       [=](const daemons::WorkerTask& task) {
-        refresh_apt_proxy_from_node_config();
+        refresh_apt_proxy();
         apt::update_apt_database({parameters.notify, parameters.quiet}, [&] { return task.abort_requested.is_set(); });
       });
 }
@@ -151,14 +160,8 @@ constexpr auto kDirectories = subdirectories({{"changelog", &on_get<kChangelog>}
 
 }  // namespace
 
-void refresh_apt_proxy_from_node_config() {
-  const auto guard = zek_config::node_config.lock();
-  std::optional<std::string> url;
-  try {
-    if (const auto proxy = zek_config::node_config.read().value.http_proxy()) url = http::proxy_url_string(*proxy);
-  } catch (const Error&) {  // settings that can't be read name no proxy
-  }
-  apt::update_apt_proxy_config(url);
+void set_apt_proxy(const zek_config::NodeConfig& config) {
+  apt::update_apt_proxy_config(config.http_proxy().transform(http::proxy_url_string));
 }
 
 constinit const Router node_apt = directory<kDirectories>;

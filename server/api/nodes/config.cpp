@@ -1,6 +1,5 @@
 // The few settings of the host that the console runs on.
 #include "access-control/user_info.hpp"
-#include "apt/updates.hpp"
 #include "config/change.hpp"
 #include "schema/update.hpp"
 #include "server/api/nodes/host.hpp"
@@ -40,10 +39,6 @@ NodeConfig get_config(AtHost, RpcEnvironment env) {
   if (config.proxy_url && !users->holds(access_control::caller_of(env), "system", access_control::kSystemModify))
     config.proxy_url = proxy_without_password(config);
   return config;
-}
-
-void set_apt_proxy(const NodeConfig& config) {
-  apt::update_apt_proxy_config(config.http_proxy().transform(http::proxy_url_string));
 }
 
 // APT has the proxy before the file does, as it may refuse it; and the old one again if the file can't be written.

@@ -3,6 +3,7 @@
 #include "access-control/privileges.hpp"
 #include "router/router.hpp"
 #include "zek-api-types/schemas.hpp"
+#include "zek-config/node_config.hpp"
 
 namespace api {
 
@@ -23,7 +24,7 @@ inline constexpr auto kMayAuditStatus = router::privilege("system/status", acces
 inline constexpr auto kMayModifyCertificates = router::privilege("system/certificates", access_control::kSystemModify);
 inline constexpr auto kMayModifyAll = router::privilege("", access_control::kSystemModify);
 
-// Gives the proxy of the node's configuration to APT, or takes it away.
-void refresh_apt_proxy_from_node_config();
+// Gives the proxy of these settings to APT, or takes it away.
+void set_apt_proxy(const zek_config::NodeConfig& config);
 
 }  // namespace api

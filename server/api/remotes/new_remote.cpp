@@ -66,10 +66,11 @@ Async<std::vector<dqz::BasicRealmInfo>> list_server_realms(NewHost host, RpcEnvi
   co_return co_await server(dqz::list_dqz_realms);
 }
 
-// With an API token, nothing is sent yet.
 Async<std::shared_ptr<client::ApiClient>> log_in(const Remote& remote) {
   try {
-    co_return co_await server::login_remote(remote);
+    auto node = co_await server::login_remote(remote);
+    if (remote.authid.is_token()) co_await vxq::VxqClient(node)(vxq::get_version);  // both kinds of remote know it
+    co_return node;
   } catch (const Error& error) {
     throw Error("could not login: {}", error.message());
   }

@@ -1,5 +1,6 @@
 // The remotes that the console manages. No answer holds a secret.
 #include "access-control/user_info.hpp"
+#include "server/api/entries.hpp"
 #include "server/api/remotes/changes.hpp"
 #include "server/api/remotes/new_remote.hpp"
 #include "server/api/remotes/remotes.hpp"
@@ -30,27 +31,28 @@ const Remote& find_remote(const Remotes& remotes, std::string_view id) {
   return *found;
 }
 
-Remote without_secret(Remote remote) {
-  remote.token.clear();
-  return remote;
-}
+struct RemoteEntries {
+  using Entry = Remote;
+  static constexpr auto& file = zek_config::remotes_file;
+};
 
 std::vector<Remote> list_remotes(NoParameters, RpcEnvironment env) {
   if (!env.auth_id()) throw Error("no authid available");
   const auto users = access_control::CachedUserInfo::load();
-  const auto [remotes, digest] = zek_config::remotes_config();
-  env.set_result_attribute("digest", digest);
-
-  const bool sees_all = users->lookup_privs(*env.auth_id(), std::array<std::string_view, 1>{"resource"}) != 0;
-  std::vector<Remote> visible;
-  for (const auto& [id, remote] : remotes)
-    if (sees_all || users->lookup_privs(*env.auth_id(), std::array<std::string_view, 2>{"resource", id}) != 0)
-      visible.push_back(without_secret(remote));
+  const auto may_see = [&](std::initializer_list<std::string_view> path) {
+    return users->lookup_privs(*env.auth_id(), path) != 0;
+  };
+  const bool sees_all = may_see({"resource"});
+  auto visible =
+      list_entries<RemoteEntries>(env, [&](const std::string& id) { return sees_all || may_see({"resource", id}); });
+  for (Remote& remote : visible) remote.token.clear();
   return visible;
 }
 
 Remote get_remote_config(RemoteId parameters, RpcEnvironment) {
-  return without_secret(find_remote(zek_config::remotes_config().value, parameters.id));
+  Remote remote = find_remote(zek_config::remotes_config().value, parameters.id);
+  remote.token.clear();
+  return remote;
 }
 
 Async<vxq::VersionResponse> get_version(RemoteId parameters, RpcEnvironment) {

@@ -168,7 +168,7 @@ Async<zek::RemoteUpid> migrate_to_other_cluster(Parameters guest, RpcEnvironment
   guest.target_endpoint = describe_endpoint(target, choose_node(target, guest.endpoint), secret);
   guest.remove = guest.remove.value_or(false);
   guest.online = guest.online.value_or(false);
-  co_await async::blocking([source, secret] { server::remember_told_secret(source, secret); });
+  co_await async::blocking([=] { server::remember_told_secret(source, target.id); });
   logging::info("forwarding remote migration requested");
   logging::info("migrating vm {} of node {}", guest.vmid, *guest.node);
   const auto task = co_await cluster(kMigrate, *guest.node, guest.vmid, guest);
