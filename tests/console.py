@@ -195,15 +195,20 @@ def sign_ticket(fields: str, bound: str = "") -> str:
     return f"{fields}::{_base64(signature)}"
 
 
-def login_headers(user: str, age: int = -60) -> dict[str, str]:
-    """A ticket and a CSRF prevention token as a login gives them, signed here with the system's keys. They are a minute
-    ahead: several former users of that name may have been deleted just now."""
+def session_salt(user: str) -> str:
+    """What this user's tickets are signed with besides; nothing for those who never got one."""
+    salts = CONFIG / "access/sessions.json"
+    return json.loads(salts.read_text()).get(user, "") if salts.exists() else ""
+
+
+def login_headers(user: str, age: int = 0) -> dict[str, str]:
+    """A ticket and a CSRF prevention token as a login gives them, signed here with the system's keys."""
     issued = f"{int(time.time()) - age:08X}"
     secret = (CONFIG / "auth/csrf.key").read_bytes()
     if not secret.endswith(b"="):  # a padded text is the secret as it stands
         secret = base64.b64decode(secret + b"==")
     token = hmac.digest(secret, f"{issued}:{user}:".encode(), "sha3_256")
-    return {"Cookie": f"ZEKAuthCookie={sign_ticket(f'ZEK:{user}:{issued}')}",
+    return {"Cookie": f"ZEKAuthCookie={sign_ticket(f'ZEK:{user}:{issued}', session_salt(user))}",
             "CSRFPreventionToken": f"{issued}:{_base64(token)}"}
 
 

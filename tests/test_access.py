@@ -1,6 +1,5 @@
 """Users, API tokens, roles and the access control list: who may do what, and how that changes."""
 
-import json
 import time
 from concurrent.futures import ThreadPoolExecutor
 from urllib.parse import quote
@@ -95,12 +94,12 @@ def test_users_see_and_change_themselves_only(console, root):
 
 def test_the_next_one_of_a_name_is_somebody_else(console, root):
     """Sessions outlive their user, and the daemons."""
-    session = login_headers("heir@zek", age=5)
+    root.post("access/users", userid="heir@zek", password="secret-first")
+    session = login_headers("heir@zek")
 
     def status(method: str, path: str, body=None) -> int:
         return console.client(None).request(method, path, body, session).status
 
-    root.post("access/users", userid="heir@zek", password="secret-first")
     def log_in(password: str) -> str | None:
         answer = console.client(None).request("POST", "access/ticket", {"username": "heir@zek", "password": password})
         return answer.headers["Set-Cookie"] and answer.headers["Set-Cookie"].split(";")[0]
@@ -119,12 +118,8 @@ def test_the_next_one_of_a_name_is_somebody_else(console, root):
     console.start()
     root.close()
     assert status("GET", "version") == status("PUT", "access/users/heir@zek", {"password": "secret-old"}) == 401
-    deletions = CONFIG / "access/deleted-users.json"
-    for time_of_deletion in None, time.time() + 86400:  # by a clock that was set back since
-        if time_of_deletion:
-            deletions.write_text(json.dumps({"heir@zek": int(time_of_deletion)}))
-        headers = {"Cookie": log_in("secret-heir")}
-        assert console.client(None).request("GET", "version", headers=headers).status == 200
+    headers = {"Cookie": log_in("secret-heir")}
+    assert console.client(None).request("GET", "version", headers=headers).status == 200
 
 
 def test_accounts_outlive_their_realm_until_somebody_deletes_them(console, root):

@@ -9,7 +9,7 @@ from threading import Barrier
 import pytest
 
 from tests.client import Response, wait_for
-from tests.console import CONFIG, LOGS, login_headers, run, sign_ticket
+from tests.console import CONFIG, LOGS, login_headers, run, session_salt, sign_ticket
 
 LOGIN = "/api2/json/access/ticket"
 FORGED = {"Forwarded": 'for="192.0.2.6:4711";'}  # only the API daemon may say so, to the other one
@@ -87,7 +87,7 @@ def test_from_the_first_login_to_the_logout(console, tmp_path):
 
 def test_openssl_accepts_the_tickets(console, users, tmp_path):
     text, _, signature = ticket_of(log_in(console, "ben@zek", "secret-ben")).partition("::")
-    (tmp_path / "text").write_text(text)
+    (tmp_path / "text").write_text(f"{text}:{session_salt('ben@zek')}")
     (tmp_path / "signature").write_bytes(base64.b64decode(signature + "=="))
     run("openssl", "pkeyutl", "-verify", "-rawin", "-pubin", "-inkey", CONFIG / "auth/authkey.pub", "-in",
         tmp_path / "text", "-sigfile", tmp_path / "signature")

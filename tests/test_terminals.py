@@ -149,8 +149,10 @@ def test_a_terminal_ends_with_its_users_right(console, client, paths):
     async def lose_all() -> None:
         def withdraw(user):
             client.put("access/acl", **{"auth-id": user, "path": "/", "role": "Administrator", "delete": True})
-        changes = withdraw, lambda user: client.put(f"access/users/{user}", enable=False), \
-            lambda user: client.delete(f"access/users/{user}")
+        def disable_for_a_moment(user):
+            for enable in False, True:
+                client.put(f"access/users/{user}", enable=enable)
+        changes = withdraw, disable_for_a_moment, lambda user: client.delete(f"access/users/{user}")
         await asyncio.gather(*(lose(path, f"user{i}@pam", change)
                                for i, (path, change) in enumerate(zip(paths, changes))))
 

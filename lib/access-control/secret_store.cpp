@@ -50,6 +50,10 @@ void SecretStore::set(config::Change& change, const std::string& owner, const st
 
 void SecretStore::remove(config::Change& change, const std::string& owner) const { change.edit(file_).erase(owner); }
 
+void SecretStore::remove_tokens_of(config::Change& change, const identity::Userid& user) const {
+  std::erase_if(change.edit(file_), [&](const auto& each) { return each.first.starts_with(user.to_string() + "!"); });
+}
+
 void SecretStore::verify(const std::string& owner, std::string_view secret) {
   if (kind_ == SecretKind::kRandom && remembers(owner, secret)) return;
   const auto known = hashes();
@@ -103,6 +107,13 @@ SecretStore& token_secrets() {
   static SecretStore store(SecretKind::kRandom, "/etc/quorvex-fleet-console/access/token.shadow",
                            "/etc/quorvex-fleet-console/access/token.shadow.lock", sys::get_api_create_options,
                            sys::get_api_rw_create_options, "invalid API token");
+  return store;
+}
+
+SecretStore& passwords() {
+  static SecretStore store(SecretKind::kPassword, "/etc/quorvex-fleet-console/access/shadow.json",
+                           "/etc/quorvex-fleet-console/access/shadow.json.lock", sys::get_priv_create_options,
+                           sys::get_priv_create_options, "no password set");
   return store;
 }
 

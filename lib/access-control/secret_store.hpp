@@ -28,6 +28,7 @@ class SecretStore {
   // A secret comes and goes together with its owner.
   void set(config::Change& change, const std::string& owner, const std::string& hash) const;
   void remove(config::Change& change, const std::string& owner) const;
+  void remove_tokens_of(config::Change& change, const identity::Userid& user) const;
 
   // Throws what is wrong.
   void verify(const std::string& owner, std::string_view secret);
@@ -50,6 +51,9 @@ class SecretStore {
 
 // Secrets of API tokens. The API daemon verifies them itself.
 SecretStore& token_secrets();
+
+// Passwords of the users whom only this system knows, by their names without the realm.
+SecretStore& passwords();
 
 // Secrets of the tokens that installers present to get an answer.
 SecretStore& answer_token_secrets();

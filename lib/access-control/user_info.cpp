@@ -21,6 +21,8 @@ std::optional<identity::Authid> parse(std::string_view auth_id) {
 
 }  // namespace
 
+bool is_active(const User& user) { return is_valid(&user); }
+
 std::shared_ptr<const CachedUserInfo> CachedUserInfo::load() {
   return std::make_shared<const CachedUserInfo>(cached_user_config(), cached_acl_tree());
 }

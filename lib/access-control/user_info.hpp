@@ -45,6 +45,9 @@ class CachedUserInfo : public router::UserInfo {
   std::shared_ptr<const AclTree> tree_;
 };
 
+// Enabled and not expired.
+bool is_active(const User& user);
+
 // Who calls an API method.
 identity::Authid caller_of(const router::RpcEnvironment& env);
 

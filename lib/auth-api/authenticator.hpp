@@ -29,7 +29,6 @@ class Authenticator {
   // Does all about a new password that takes long, before anything is locked. The returned function makes it a part of
   // a change; there is none where the realm has put it in force already.
   virtual PasswordChange prepare_password(const std::string& user, const Secret& password, const ClientIp& client) = 0;
-  virtual void remove_password(config::Change& change, const std::string& user) = 0;
 };
 
 // Each server is asked by a few at once. Throws if nobody makes room within 20 s.

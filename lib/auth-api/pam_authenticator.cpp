@@ -126,7 +126,6 @@ class PamAuthenticator : public Authenticator {
     Transaction(user, password, client).call(pam_chauthtok, "error changing auth token");
     return {};
   }
-  void remove_password(config::Change&, const std::string&) override {}  // the host keeps its users
 };
 
 }  // namespace

@@ -5,13 +5,7 @@
 namespace auth_api {
 namespace {
 
-access_control::SecretStore& passwords() {
-  static access_control::SecretStore store(
-      access_control::SecretKind::kPassword, "/etc/quorvex-fleet-console/access/shadow.json",
-      "/etc/quorvex-fleet-console/access/shadow.json.lock", sys::get_priv_create_options, sys::get_priv_create_options,
-      "no password set");
-  return store;
-}
+using access_control::passwords;
 
 class PasswordAuthenticator : public Authenticator {
   void authenticate_user(const std::string& user, const Secret& password, const ClientIp&) override {
@@ -22,7 +16,6 @@ class PasswordAuthenticator : public Authenticator {
       passwords().set(change, user, hash);
     };
   }
-  void remove_password(config::Change& change, const std::string& user) override { passwords().remove(change, user); }
 };
 
 }  // namespace

@@ -1,7 +1,7 @@
 #include "auth-api/request_auth.hpp"
 
-#include "access-control/deletions.hpp"
 #include "access-control/secret_store.hpp"
+#include "access-control/sessions.hpp"
 #include "access-control/user_info.hpp"
 #include "config/cached_file.hpp"
 #include "text/url.hpp"
@@ -75,16 +75,15 @@ keys::Key csrf_secret() {
 
 Userid user_of_ticket(std::string_view text) {
   const AuthTicket ticket = AuthTicket::parse(text);
-  const std::string data = ticket.verify(keyring(), kLoginPrefix, {}, kLoginAge);
-  if (data.starts_with(kSecondFactorMark)) throw Error("access denied - second login factor required");
-  Userid user = Userid::parse(data);
-  access_control::check_not_deleted_since(user, ticket.time());
+  if (ticket.data().starts_with(kSecondFactorMark)) throw Error("access denied - second login factor required");
+  Userid user = Userid::parse(ticket.data());
+  ticket.verify(keyring(), kLoginPrefix, access_control::session_salt(user), kLoginAge);
   return user;
 }
 
 bool is_void_ticket(std::string_view text) {
   try {
-    AuthTicket::parse(text).verify(keyring(), kLoginPrefix, {}, kLoginAge);
+    user_of_ticket(text);
     return false;
   } catch (const Error&) {
     return true;

@@ -15,7 +15,7 @@ keys::Key csrf_secret();
 
 // Who has logged in with this ticket. Throws where it doesn't hold any more, or was never complete.
 identity::Userid user_of_ticket(std::string_view text);
-// Whether it is too old or was never signed here, so that it will hold for nobody again.
+// Whether it will hold for nobody again.
 bool is_void_ticket(std::string_view text);
 
 std::optional<std::string> extract_cookie(std::string_view header, std::string_view name);

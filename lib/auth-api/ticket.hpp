@@ -30,7 +30,7 @@ class AuthTicket {
   std::string verify(const AuthKeyring& keyring, std::string_view prefix, std::optional<std::string_view> bound,
                      AgeWindow ages) const;  // returns the data
 
-  std::int64_t time() const { return time_; }
+  const std::string& data() const { return data_; }              // as it claims
   std::string info() const { return fields_ + "::ticketinfo"; }  // the same without the signature: proves nothing
 
  private:

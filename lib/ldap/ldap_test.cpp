@@ -51,7 +51,6 @@ TEST(UserSync, FollowsItsOptions) {
     std::optional<std::string> defaults;
     SyncRequestOptions options;
     std::string users, acl;
-    std::vector<std::string> removed;
   };
   const std::string gone = "user: gone@corp\n\tenable false\n\n";
   const std::string others = "user: gone@other\n\ntoken: gone@corp!script\n\n";
@@ -64,28 +63,23 @@ TEST(UserSync, FollowsItsOptions) {
   };
   const std::string old_name = "\tlastname Old\n", all(kAcl), without_gone = "acl:1:/:ann@corp:Auditor\n";
   const Case cases[] = {
-      {{}, {}, ann(old_name) + gone + others + std::string(kRoot) + fresh(true), all, {}},
-      {"remove-vanished=properties;acl", {}, ann("") + gone + others + std::string(kRoot) + fresh(true), all, {}},
+      {{}, {}, ann(old_name) + gone + others + std::string(kRoot) + fresh(true), all},
+      {"remove-vanished=properties;acl", {}, ann("") + gone + others + std::string(kRoot) + fresh(true), all},
       {"enable-new=0,remove-vanished=acl;entry",
        {},
        ann(old_name) + "user: gone@other\n\n" + std::string(kRoot) + fresh(false),
-       without_gone,
-       {"gone@corp", "gone@corp!script"}},
+       without_gone},
       {"enable-new=0,remove-vanished=acl;entry;properties",
        {zek::RemoveVanishedList{{RemoveVanished::entry}}, true},
        ann(old_name) + "user: gone@other\n\n" + std::string(kRoot) + fresh(true),
-       all,
-       {"gone@corp", "gone@corp!script"}},
+       all},
   };
   for (const Case& c : cases) {
     UserConfig users = user_config.codec.parse("user.cfg", kBefore);
     AclTree acl = AclTree::parse("acl.cfg", kAcl);
-    std::vector<std::string> removed;
-    for (const auto& id : run_user_sync(job_with(c.defaults, c.options), kEntries, users, acl))
-      removed.push_back(id.to_string());
+    run_user_sync(job_with(c.defaults, c.options), kEntries, users, acl);
     EXPECT_EQ(user_config.codec.write("user.cfg", users), c.users) << c.defaults.value_or("");
     EXPECT_EQ(acl.to_string(), c.acl) << c.defaults.value_or("");
-    EXPECT_EQ(removed, c.removed);
   }
 }
 

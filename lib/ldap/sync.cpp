@@ -2,12 +2,11 @@
 
 #include <set>
 
-#include "access-control/deletions.hpp"
+#include "auth-api/credentials.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
-#include "tfa/entries.hpp"
 
 namespace ldap_client {
 namespace {
@@ -112,9 +111,7 @@ Userid bring_in(const UserSyncJob& job, const LdapEntry& entry, Accounts& accoun
   return id;
 }
 
-std::vector<Authid> remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& present, UserConfig& users,
-                                          AclTree& acl) {
-  std::vector<Authid> removed;
+void remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& present, UserConfig& users, AclTree& acl) {
   UserConfig kept;
   const auto has_vanished = [&](const Userid& user) { return user.realm() == job.realm && !present.contains(user); };
   for (const auto& [id, record] : users) {
@@ -125,11 +122,9 @@ std::vector<Authid> remove_vanished_users(const UserSyncJob& job, const std::set
       continue;
     }
     if (user) logging::info("deleting user {}", id);
-    removed.push_back(who);
     if (removes(job, RemoveVanished::acl)) acl.delete_authid(who);
   }
   users = std::move(kept);
-  return removed;
 }
 
 }  // namespace
@@ -154,8 +149,7 @@ UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSetting
   return job;
 }
 
-std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries, UserConfig& users,
-                                  AclTree& acl) {
+void run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries, UserConfig& users, AclTree& acl) {
   std::set<Userid> present;
   Accounts accounts(users, job.realm);
   for (const LdapEntry& entry : entries) {
@@ -167,22 +161,27 @@ std::vector<Authid> run_user_sync(const UserSyncJob& job, const std::vector<Ldap
   }
   // A group was renamed, perhaps, or our account may not read there any more.
   if (present.empty()) throw Error("the LDAP server has no users for this realm, so nothing is changed");
-  std::vector<Authid> removed;
-  if (removes(job, RemoveVanished::entry)) removed = remove_vanished_users(job, present, users, acl);
+  if (removes(job, RemoveVanished::entry)) remove_vanished_users(job, present, users, acl);
   access_control::refuse_crowd(users, job.realm);
-  return removed;
+}
+
+static std::vector<Userid> new_and_gone(const UserConfig& before, const UserConfig& after) {
+  std::vector<Userid> found;
+  for (const auto& [one, other] : {std::pair(&before, &after), std::pair(&after, &before)})
+    for (const auto& [id, record] : *one)
+      if (const auto* user = std::get_if<User>(&record); user && !other->find(id)) found.push_back(user->userid);
+  return found;
 }
 
 void execute_sync_job(const UserSyncJob& job, const std::vector<LdapEntry>& entries) {
   config::Change change;
   UserConfig& users = change.edit(user_config);
   AclTree& acl = change.edit(acl_config);
-  const auto factors_lock = tfa::tfa_config.lock();
-  const std::vector<Authid> removed = run_user_sync(job, entries, users, acl);
+  const UserConfig before = users;
+  run_user_sync(job, entries, users, acl);
   if (job.dry_run) return;
-  access_control::forget_accounts(change, removed);
+  auth_api::forget_credentials(change, new_and_gone(before, users));
   change.commit();
-  tfa::remove_users(removed);
 }
 
 }  // namespace ldap_client

@@ -29,8 +29,7 @@ UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSetting
 void execute_sync_job(const UserSyncJob& job, const std::vector<LdapEntry>& entries);
 
 // Its step between reading the files and writing them. Logs every user that it creates, changes or removes.
-// Returns the users that were removed and their tokens, whose secrets must go too.
-std::vector<identity::Authid> run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries,
-                                            access_control::UserConfig& users, access_control::AclTree& acl);
+void run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries, access_control::UserConfig& users,
+                   access_control::AclTree& acl);
 
 }  // namespace ldap_client

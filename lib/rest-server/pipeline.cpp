@@ -31,14 +31,19 @@ std::exception_ptr http_error(int status, std::string message) {
   return std::make_exception_ptr(Error::http(status, "{}", message));
 }
 
+Async<Caller> require_caller(const ApiConfig& config, const http::Request& request, const router::RpcEnvironment& env);
+
 // The request belongs to the first coroutine; those inside it only refer to it, which keeps them small.
-Async<http::Response> call_method(const router::ApiMethod& method, Format format, http::Request& request,
-                                  const router::PathParameters& path, const router::RpcEnvironment& env) {
+Async<http::Response> call_method(const ApiConfig& config, const router::ApiMethod& method, Format format,
+                                  http::Request& request, const router::PathParameters& path,
+                                  const router::RpcEnvironment& env) {
   const auto begin = Clock::now();
   bool compress = http::extract_compression_method(request.headers).has_value();
   bool takes_records = accepts_json_seq(request.headers);
   JsonValue parameters = method.takes_body ? parse_query_and_path(*method.parameters, request, path)
                                            : co_await collect_request_parameters(method, request, path);
+  // A body may take its time, and who sent it may have been locked out meanwhile.
+  if (env.auth_id() && request.method != "GET") co_await require_caller(config, request, env);
   http::Response response;
   std::exception_ptr error;
   try {
@@ -125,7 +130,7 @@ Async<Caller> require_caller(const ApiConfig& config, const http::Request& reque
 Async<http::Response> run_method(const ApiConfig& config, const Route& route, http::Request& request,
                                  const http::SocketAddress& client, const router::RpcEnvironment& env) {
   if (!route.method->is_protected || !config.privileged_daemon)
-    co_return co_await call_method(*route.method, route.format, request, route.parameters, env);
+    co_return co_await call_method(config, *route.method, route.format, request, route.parameters, env);
   http::Response response = co_await forward(config, request, client);
   if (route.method->reload_timezone) tzset();
   co_return response;

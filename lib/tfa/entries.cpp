@@ -1,6 +1,5 @@
 #include "tfa/entries.hpp"
 
-#include "logging/log.hpp"
 #include "sys/random.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
@@ -138,17 +137,9 @@ bool delete_entry(TfaConfig& config, const std::string& name, std::string_view i
   return deleted > 0;
 }
 
-void remove_users(std::span<const identity::Authid> removed) try {
-  TfaConfig config = tfa_config.read().value;
-  std::size_t forgotten = 0;
-  for (const auto& [user, token] : removed) {
-    if (token) continue;
-    remove_challenges(user.to_string());
-    forgotten += config.users.erase(user.to_string());
-  }
-  if (forgotten) tfa_config.prepare(config).replace();
-} catch (const std::exception&) {
-  logging::error("unable to remove the second factors of deleted users: {}", chain(std::current_exception()));
+void remove_user(config::Change& change, const std::string& name) {
+  change.edit(tfa_config).users.erase(name);
+  remove_challenges(name);
 }
 
 TfaAddResult add_entry(TfaConfig& config, TfaUserChallenges& pending, const std::string& name,

@@ -1,6 +1,7 @@
 // The second factors of a user as he manages them. All this works on the configuration in memory.
 #pragma once
 #include "identity/userid.hpp"
+#include "config/change.hpp"
 #include "schema/secret.hpp"
 #include "tfa/challenges.hpp"
 #include "tfa/config.hpp"
@@ -60,9 +61,8 @@ struct TfaAddResult {
   }
 };
 
-// All that is known of the factors of removed users, whose tokens may be among them. Called last, since a second factor
-// protects its user as long as the account is there. The caller holds the lock of tfa.json. What fails is logged.
-void remove_users(std::span<const identity::Authid> removed);
+// All that is known of the user's factors.
+void remove_user(config::Change& change, const std::string& name);
 
 TfaAddResult add_entry(TfaConfig& config, TfaUserChallenges& pending, const std::string& name,
                        const NewTfaEntry& entry);

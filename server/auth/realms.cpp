@@ -24,9 +24,6 @@ class ForeignAuthenticator : public auth_api::Authenticator {
   auth_api::PasswordChange prepare_password(const std::string&, const Secret&, const ClientIp&) override {
     throw Error::http(501, "storing passwords is not implemented for {} realms", kind_);
   }
-  void remove_password(config::Change&, const std::string&) override {
-    throw Error::http(501, "removing passwords is not implemented for {} realms", kind_);
-  }
 
  private:
   const std::string_view kind_;
@@ -99,10 +96,13 @@ Async<void> check_password(identity::Userid user, Secret password, ClientIp clie
   co_await run_on_realm(*realm, [=] { realm->authenticate_user(std::string(user.name()), password, client); });
 }
 
-Async<auth_api::PasswordChange> prepare_password(identity::Userid user, Secret password, ClientIp client) {
+Async<auth_api::PasswordChange> prepare_password(identity::Userid user, access_control::SessionSalt salt,
+                                                 Secret password, ClientIp client) {
   const auto realm = co_await realm_of(user);
-  co_return co_await run_on_realm(*realm,
-                                  [=] { return realm->prepare_password(std::string(user.name()), password, client); });
+  co_return co_await run_on_realm(*realm, [=] {
+    access_control::check_session_salt(user, salt);  // others may have held the realm for long
+    return realm->prepare_password(std::string(user.name()), password, client);
+  });
 }
 
 ClientIp client_ip(const router::RpcEnvironment& env) {

@@ -1,5 +1,6 @@
 // The realms of this system. "pam" and "zek" always exist; all others are sections of domains.cfg.
 #pragma once
+#include "access-control/sessions.hpp"
 #include "auth-api/authenticator.hpp"
 #include "config/config_file.hpp"
 #include "identity/userid.hpp"
@@ -27,9 +28,9 @@ std::unique_ptr<auth_api::Authenticator> lookup_authenticator(std::string_view r
 // Throws unless it is the user's password.
 Async<void> check_password(identity::Userid user, auth_api::Secret password, auth_api::ClientIp client);
 
-// Authenticator::prepare_password() of the user's realm.
-Async<auth_api::PasswordChange> prepare_password(identity::Userid user, auth_api::Secret password,
-                                                 auth_api::ClientIp client);
+// Authenticator::prepare_password() of the user's realm, unless his sessions have ended since he had this salt.
+Async<auth_api::PasswordChange> prepare_password(identity::Userid user, access_control::SessionSalt salt,
+                                                 auth_api::Secret password, auth_api::ClientIp client);
 
 // The caller's address as backends get it: without the port, IPv4 in its own form.
 auth_api::ClientIp client_ip(const router::RpcEnvironment& env);

@@ -37,12 +37,12 @@ void refuse_foreign_login(const http::Headers& request) {
     throw Error::http(403, "pages of other sites may not log in here");
 }
 
-http::Response start_session(const identity::Userid& user, std::int64_t ticket_time,
+http::Response start_session(const identity::Userid& user, const access_control::SessionSalt& salt,
                              const router::RpcEnvironment& env) {
-  auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string(), ticket_time);
+  auth_api::AuthTicket ticket(std::string(auth_api::kLoginPrefix), user.to_string());
   std::string csrf_token = auth_api::make_csrf_token(auth_api::csrf_secret(), user);
   env.log_auth_success(user.to_string());
-  std::string cookie = ticket.sign(auth_api::keyring());
+  std::string cookie = ticket.sign(auth_api::keyring(), salt);
   http::Response response =
       login_answer({.csrf_token = std::move(csrf_token), .ticket_info = ticket.info(), .username = user});
   set_cookie(response, auth_api::kHostCookieName, cookie);

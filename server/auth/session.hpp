@@ -1,5 +1,6 @@
 // What logins and logouts answer. The ticket travels in a cookie that scripts can't read.
 #pragma once
+#include "access-control/sessions.hpp"
 #include "http/message.hpp"
 #include "identity/userid.hpp"
 #include "router/environment.hpp"
@@ -22,8 +23,9 @@ void set_cookie(http::Response& response, std::string_view name, std::string_vie
 // Throws where a page of somebody else sends the login, as browsers say: its reader would go on as another user.
 void refuse_foreign_login(const http::Headers& request);
 
-// For a user who has proved who he is: a new ticket of this time and a line in the authentication log.
-http::Response start_session(const identity::Userid& user, std::int64_t ticket_time, const router::RpcEnvironment& env);
+// For a user who has proved who he is: a new ticket and a line in the authentication log.
+http::Response start_session(const identity::Userid& user, const access_control::SessionSalt& salt,
+                             const router::RpcEnvironment& env);
 
 // The browser forgets the ticket, which itself stays valid until it is too old.
 http::Response end_session();

@@ -1,5 +1,6 @@
 #include "server/host/terminals.hpp"
 
+#include "access-control/sessions.hpp"
 #include "access-control/user_info.hpp"
 #include "auth-api/request_auth.hpp"
 #include "daemon/state.hpp"
@@ -17,18 +18,20 @@ identity::Userid terminal_user(const router::RpcEnvironment& env) {
 }
 
 // Files that can't be read say nothing against him: perhaps he is mending them in this very terminal.
-static bool may_go_on(const TerminalOwner& owner) {
+static bool may_go_on(const TerminalOwner& owner, const access_control::SessionSalt& salt) {
   const identity::Authid user{owner.user, {}};
   try {
     const auto users = access_control::CachedUserInfo::load();
-    return users->is_active(user) && users->holds(user, owner.path, access_control::kSysConsole);
+    return users->is_active(user) && users->holds(user, owner.path, access_control::kSysConsole) &&
+           access_control::session_salt(owner.user) == salt;
   } catch (const std::exception&) {
     return true;
   }
 }
 
 static Async<void> wait_for_loss_of_right(TerminalOwner owner) {
-  while (may_go_on(owner)) co_await async::sleep(kTimeBetweenLooks);
+  const access_control::SessionSalt salt = access_control::session_salt(owner.user);
+  while (may_go_on(owner, salt)) co_await async::sleep(kTimeBetweenLooks);
   logging::info("the terminal of '{}' ends with his right to it", owner.user.to_string());
 }
 

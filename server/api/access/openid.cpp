@@ -1,6 +1,6 @@
 // Logins at an identity provider: the browser is sent there, and what it brings back is exchanged for a ticket.
-#include "access-control/deletions.hpp"
 #include "access-control/user_info.hpp"
+#include "auth-api/credentials.hpp"
 #include "auth-api/request_auth.hpp"
 #include "json/view.hpp"
 #include "openid/client.hpp"
@@ -88,18 +88,20 @@ std::optional<std::string> fitting_claim(const JsonValue& claims, const char* na
 
 void create_user(const Userid& id, const JsonValue& claims) {
   access_control::check_new_user(id);
-  user_config.edit({}, [&](access_control::UserConfig& users) {
-    if (const User* known = users.find<User>(id.to_string())) {
-      if (access_control::CachedUserInfo::load()->is_active({id, {}})) return;  // he logged in twice at once
-      if (known->enable == false) throw Error("user '{}' is disabled.", id.to_string());
-      throw Error("autocreate user failed - '{}' already exists.", id.to_string());
-    }
-    users.insert(id.to_string(), User{.userid = id,
-                                      .firstname = fitting_claim(claims, "given_name", User::kName),
-                                      .lastname = fitting_claim(claims, "family_name", User::kName),
-                                      .email = fitting_claim(claims, "email", User::kAddress)});
-    access_control::refuse_crowd(users, id.realm());
-  });
+  config::Change change;
+  access_control::UserConfig& users = change.edit(user_config);
+  if (const User* known = users.find<User>(id.to_string())) {
+    if (access_control::CachedUserInfo::load()->is_active({id, {}})) return;  // he logged in twice at once
+    if (known->enable == false) throw Error("user '{}' is disabled.", id.to_string());
+    throw Error("autocreate user failed - '{}' already exists.", id.to_string());
+  }
+  users.insert(id.to_string(), User{.userid = id,
+                                    .firstname = fitting_claim(claims, "given_name", User::kName),
+                                    .lastname = fitting_claim(claims, "family_name", User::kName),
+                                    .email = fitting_claim(claims, "email", User::kAddress)});
+  access_control::refuse_crowd(users, id.realm());
+  auth_api::forget_credentials(change, {&id, 1});
+  change.commit();
 }
 
 void check_user(const OpenIdRealmConfig& realm, const Userid& id, const JsonValue& claims) {
@@ -108,13 +110,8 @@ void check_user(const OpenIdRealmConfig& realm, const Userid& id, const JsonValu
   create_user(id, claims);
 }
 
-struct Login {
-  Userid user;
-  std::int64_t ticket_time;
-};
-
 // `name` is what the log calls somebody who is refused.
-Async<Login> check_login(const http::Headers& request, FinishLogin login, std::optional<std::string>& name) {
+Async<Userid> check_login(const http::Headers& request, FinishLogin login, std::optional<std::string>& name) {
   const auto brought = read_json<openid::PublicAuthState>(login.state);
   const auto state = openid::check_login_state(auth_api::csrf_secret(), brought);
   check_browser(request, state);
@@ -124,12 +121,11 @@ Async<Login> check_login(const http::Headers& request, FinishLogin login, std::o
   const std::string user = user_name(realm, claims);
   const Userid id = Userid::parse(fmt::format("{}@{}", user, realm.realm));
   name = user;
-  const std::int64_t ticket_time = access_control::time_after_deletion(id);
   co_await async::blocking([=] {
     openid::use_login_state(kStates, brought);
     check_user(realm, id, claims);
   });
-  co_return Login{id, ticket_time};
+  co_return id;
 }
 
 Async<http::Response> finish_login(http::Request request, FinishLogin login, RpcEnvironment env) {
@@ -137,8 +133,8 @@ Async<http::Response> finish_login(http::Request request, FinishLogin login, Rpc
   std::optional<std::string> name;
   std::string refusal;
   try {
-    const auto [user, ticket_time] = co_await check_login(request.headers, std::move(login), name);
-    co_return auth::start_session(user, ticket_time, env);
+    const Userid user = co_await check_login(request.headers, std::move(login), name);
+    co_return auth::start_session(user, access_control::session_salt(user), env);
   } catch (const std::exception& error) {
     refusal = error.what();
   }

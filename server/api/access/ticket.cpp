@@ -1,5 +1,4 @@
 // Logging in and out. Tickets are signed here, in the privileged daemon.
-#include "access-control/deletions.hpp"
 #include "access-control/user_info.hpp"
 #include "auth-api/request_auth.hpp"
 #include "server/api/access/access.hpp"
@@ -15,6 +14,7 @@ namespace api {
 namespace {
 
 using access_control::CachedUserInfo;
+using access_control::SessionSalt;
 using auth_api::AuthTicket;
 using auth_api::Secret;
 using identity::Userid;
@@ -81,12 +81,14 @@ std::optional<Outcome> check_ticket(const CreateTicket& login) {
   return Outcome{.only_confirmed = true};
 }
 
-// The challenge came signed with the first step's answer, bound to the user whose password was right.
+// The challenge comes signed with the first step's answer, bound to the user whose password was right.
+std::string binding_of(const Userid& user, const SessionSalt& salt) { return user.to_string() + salt.value_or(""); }
+
 void check_second_factor_step(const CreateTicket& login) {
-  const AuthTicket ticket = AuthTicket::parse(login.tfa_challenge->reveal());
-  const std::string data = ticket.verify(auth_api::keyring(), auth_api::kLoginPrefix, login.username.to_string(),
-                                         auth_api::kSecondFactorAge);
-  access_control::check_not_deleted_since(login.username, ticket.time());
+  const std::string binding = binding_of(login.username, access_control::session_salt(login.username));
+  const std::string data =
+      AuthTicket::parse(login.tfa_challenge->reveal())
+          .verify(auth_api::keyring(), auth_api::kLoginPrefix, binding, auth_api::kSecondFactorAge);
   if (!data.starts_with(auth_api::kSecondFactorMark)) throw Error("invalid tfa challenge");
   tfa::verify_response(login.username, data.substr(auth_api::kSecondFactorMark.size()), login.password->reveal());
 }
@@ -125,11 +127,10 @@ Async<Outcome> check_login(CreateTicket login, std::vector<std::string> sessions
                         co_await async::blocking([=] { return tfa::authentication_challenge(login.username); })};
 }
 
-http::Response ask_for_second_factor(const Userid& user, std::int64_t ticket_time, std::string_view challenge) {
-  AuthTicket ticket(std::string(auth_api::kLoginPrefix), fmt::format("{}{}", auth_api::kSecondFactorMark, challenge),
-                    ticket_time);
+http::Response ask_for_second_factor(const Userid& user, const SessionSalt& salt, std::string_view challenge) {
+  AuthTicket ticket(std::string(auth_api::kLoginPrefix), fmt::format("{}{}", auth_api::kSecondFactorMark, challenge));
   return auth::login_answer(
-      {.csrf_token = "invalid", .ticket = ticket.sign(auth_api::keyring(), user.to_string()), .username = user});
+      {.csrf_token = "invalid", .ticket = ticket.sign(auth_api::keyring(), binding_of(user, salt)), .username = user});
 }
 
 // Only the log learns why a login is refused.
@@ -137,7 +138,7 @@ Async<http::Response> create_ticket(http::Request request, CreateTicket login, R
   auth::refuse_foreign_login(request.headers);
   std::vector<std::string> sessions = auth_api::find_cookies(request.headers, auth_api::kHostCookieName);
   if (!login.password && sessions.empty()) throw Error("no password provided");
-  const std::int64_t ticket_time = access_control::time_after_deletion(login.username);
+  const SessionSalt salt = access_control::session_salt(login.username);
   Outcome outcome;
   std::optional<std::string> refusal;
   try {
@@ -150,8 +151,8 @@ Async<http::Response> create_ticket(http::Request request, CreateTicket login, R
     throw Error::http(401, "permission check failed.");
   }
   if (outcome.only_confirmed) co_return auth::login_answer({.username = login.username});
-  if (outcome.challenge) co_return ask_for_second_factor(login.username, ticket_time, *outcome.challenge);
-  co_return auth::start_session(login.username, ticket_time, env);
+  if (outcome.challenge) co_return ask_for_second_factor(login.username, salt, *outcome.challenge);
+  co_return auth::start_session(login.username, salt, env);
 }
 
 Async<http::Response> delete_ticket(http::Request, NoParameters, RpcEnvironment) { co_return auth::end_session(); }

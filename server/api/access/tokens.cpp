@@ -1,6 +1,6 @@
 // API tokens: programs log in with their secrets, as a part of their owner.
-#include "access-control/deletions.hpp"
 #include "access-control/secret_store.hpp"
+#include "access-control/sessions.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
 
@@ -12,6 +12,7 @@ namespace {
 
 using access_control::ApiToken;
 using access_control::NewSecret;
+using access_control::SessionSalt;
 using access_control::user_config;
 using access_control::UserConfig;
 using identity::Authid;
@@ -118,11 +119,11 @@ ApiToken read_token(TokenParameter parameters, RpcEnvironment env) {
 // Every request reads them all, so nobody may have them without end.
 constexpr std::size_t kMostTokens = 1000;
 
-void add_token(const GenerateToken& parameters, std::int64_t began, const NewSecret& secret) {
+void add_token(const GenerateToken& parameters, const SessionSalt& salt, const NewSecret& secret) {
   const Authid id = parameters.id();
   config::Change change;
   UserConfig& users = change.edit(user_config, parameters.digest);
-  access_control::check_not_deleted_since(id.user, began);  // by now it may be the next one of that name
+  access_control::check_session_salt(id.user, salt);  // by now it may be the next one of that name
   if (!users.find<access_control::User>(id.user.to_string())) throw Error("no such user '{}'", id.user.to_string());
   if (users.find(id.to_string()))
     throw Error("token '{}' for user '{}' already exists.", id.token->to_string(), id.user.to_string());
@@ -135,9 +136,9 @@ void add_token(const GenerateToken& parameters, std::int64_t began, const NewSec
 
 Async<ApiTokenSecretPair> generate_token(GenerateToken parameters, RpcEnvironment env) {
   refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
-  const std::int64_t began = access_control::time_after_deletion(parameters.userid);
+  const SessionSalt salt = access_control::session_salt(parameters.userid);
   const NewSecret secret = co_await async::checking_password(&NewSecret::generate);
-  co_await async::blocking([=] { add_token(parameters, began, secret); });
+  co_await async::blocking([=] { add_token(parameters, salt, secret); });
   co_return ApiTokenSecretPair{parameters.id(), secret.text};
 }
 
@@ -150,14 +151,14 @@ bool only_disables(const UpdateToken& parameters) {
 Async<std::optional<ApiTokenSecretPair>> update_token(UpdateToken parameters, RpcEnvironment env) {
   // One that is enabled again or expires later still has its secret, which somebody may know.
   if (!only_disables(parameters)) refuse_unless_root_himself(parameters.userid, access_control::caller_of(env));
-  const std::int64_t began = access_control::time_after_deletion(parameters.userid);
+  const SessionSalt salt = access_control::session_salt(parameters.userid);
   std::optional<NewSecret> secret;
   if (parameters.regenerate) secret = co_await async::checking_password(&NewSecret::generate);
   const Authid id = parameters.id();
   co_await async::blocking([=] {
     config::Change change;
     UserConfig& users = change.edit(user_config, parameters.digest);
-    access_control::check_not_deleted_since(id.user, began);
+    access_control::check_session_salt(id.user, salt);
     change_account(parameters.changes, find_token(users, id));
     if (secret) access_control::token_secrets().set(change, id.to_string(), secret->hash);
     change.commit();
@@ -172,7 +173,7 @@ void delete_token(DeleteToken parameters, RpcEnvironment) {
   if (!change.edit(user_config, parameters.digest).remove(id.to_string()))
     throw Error("token '{}' of user '{}' does not exist.", id.token->to_string(), id.user.to_string());
   change.edit(access_control::acl_config).delete_authid(id);
-  access_control::forget_accounts(change, std::span(&id, 1));
+  access_control::token_secrets().remove(change, id.to_string());
   change.commit();
 }
 

@@ -1,12 +1,11 @@
 // The users of all realms. Their passwords are their realm's affair.
-#include "access-control/deletions.hpp"
-#include "access-control/secret_store.hpp"
+#include "access-control/sessions.hpp"
 #include "access-control/user_info.hpp"
+#include "auth-api/credentials.hpp"
 #include "logging/log.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
 #include "server/auth/realms.hpp"
-#include "tfa/entries.hpp"
 
 using namespace router;
 using namespace schema;
@@ -16,6 +15,7 @@ namespace {
 
 using access_control::ApiToken;
 using access_control::CachedUserInfo;
+using access_control::SessionSalt;
 using access_control::User;
 using access_control::user_config;
 using access_control::UserConfig;
@@ -129,16 +129,16 @@ void refuse_system_users(const Userid& user, const Authid& caller) {
 
 struct AccountChange {
   Userid user;
-  std::function<void(UserConfig&)> apply;  // throws what is against it
+  std::function<void(config::Change&, UserConfig&)> apply;  // throws what is against it
   std::optional<std::string> digest;
   std::optional<Secret> password;
 };
 
-void apply(const AccountChange& account, std::int64_t began, const auth_api::PasswordChange& set_password) {
+void apply(const AccountChange& account, const SessionSalt& salt, const auth_api::PasswordChange& set_password) {
   config::Change change;
   UserConfig& users = change.edit(user_config, account.digest);
-  access_control::check_not_deleted_since(account.user, began);  // by now it may be the next one of that name
-  account.apply(users);
+  access_control::check_session_salt(account.user, salt);
+  account.apply(change, users);
   if (set_password) set_password(change);
   change.commit();
 }
@@ -146,16 +146,16 @@ void apply(const AccountChange& account, std::int64_t began, const auth_api::Pas
 // A realm may put a password in force at once. So everything that is against the change is looked for before, and again
 // under the lock, which nobody holds while a password is hashed.
 Async<void> save(AccountChange account, auth_api::ClientIp client) {
-  const std::int64_t began = access_control::time_after_deletion(account.user);
-  if (!account.password) co_return co_await async::blocking([=] { apply(account, began, {}); });
+  const SessionSalt salt = access_control::session_salt(account.user);
+  if (!account.password) co_return co_await async::blocking([=] { apply(account, salt, {}); });
   co_await async::blocking([=] {
     config::Change trial;
-    account.apply(trial.edit(user_config, account.digest));
+    account.apply(trial, trial.edit(user_config, account.digest));
     trial.check();
   });
-  const auto set_password = co_await auth::prepare_password(account.user, *account.password, std::move(client));
+  const auto set_password = co_await auth::prepare_password(account.user, salt, *account.password, std::move(client));
   try {
-    co_await async::blocking([=] { apply(account, began, set_password); });
+    co_await async::blocking([=] { apply(account, salt, set_password); });
   } catch (const Error& error) {
     if (set_password) throw;
     throw Error("the password was changed, but nothing else: {}", error.message());
@@ -167,10 +167,11 @@ Async<void> create_user(CreateUser parameters, RpcEnvironment env) {
   access_control::check_new_user(id);
   if (parameters.password) refuse_system_users(id, access_control::caller_of(env));
   co_await async::blocking([=] { auth::lookup_authenticator(id.realm()); });  // there must be one
-  const auto add = [user = User(parameters)](UserConfig& users) {
+  const auto add = [user = User(parameters)](config::Change& change, UserConfig& users) {
     const std::string& name = user.userid.to_string();
     if (users.find(name)) throw Error("user '{}' already exists.", name);
     users.insert(name, user);
+    auth_api::forget_credentials(change, {&user.userid, 1});
   };
   co_await save({.user = id, .apply = add, .digest = {}, .password = parameters.password}, auth::client_ip(env));
 }
@@ -179,23 +180,20 @@ Async<void> update_user(UpdateUser parameters, RpcEnvironment env) {
   const Userid& id = parameters.userid;
   const Authid caller = access_control::caller_of(env);
   // Users may change their own password. Their API tokens may not: they can have fewer rights.
-  if (parameters.password && caller != Authid{id, {}}) refuse_system_users(id, caller);
-  const auto update = [id, caller, changes = parameters.changes](UserConfig& users) {
+  const bool is_reset = parameters.password && caller != Authid{id, {}};
+  if (is_reset) refuse_system_users(id, caller);
+  const auto update = [id, caller, is_reset, changes = parameters.changes](config::Change& change, UserConfig& users) {
     User& user = find_user(users, id);
+    const bool was_active = access_control::is_active(user);
     if ((changes.gives("expire") || changes.deletes("expire")) &&
         !CachedUserInfo::load()->holds(caller, "access/users", access_control::kAccessModify))
       throw Error("modifying expiration date not allowed");
     change_account(changes, user);
+    // Perhaps somebody else uses his account.
+    if (is_reset || !was_active || !access_control::is_active(user)) access_control::end_sessions(change, {&id, 1});
   };
   co_await save({.user = id, .apply = update, .digest = parameters.digest, .password = parameters.password},
                 auth::client_ip(env));
-}
-
-void remove_password(config::Change& change, const Userid& user) try {
-  auth::lookup_authenticator(user.realm())->remove_password(change, std::string(user.name()));
-} catch (const std::exception&) {
-  logging::error("error removing password after deleting user {}: {}", user.to_string(),
-                 chain(std::current_exception()));
 }
 
 void delete_user(DeleteUser parameters, RpcEnvironment env) {
@@ -203,20 +201,21 @@ void delete_user(DeleteUser parameters, RpcEnvironment env) {
   refuse_unless_root_himself(id, access_control::caller_of(env));
   config::Change change;
   UserConfig& users = change.edit(user_config, parameters.digest);
-  access_control::AclTree& acl = change.edit(access_control::acl_config);
-  const auto factors_lock = tfa::tfa_config.lock();
   if (!users.remove(id.to_string())) throw Error("user '{}' does not exist.", id.to_string());
-  std::vector<Authid> removed{{id, {}}};
+  access_control::AclTree& acl = change.edit(access_control::acl_config);
+  acl.delete_authid({id, {}});
   const std::vector<ApiToken> tokens = tokens_by_owner(users)[id];
   for (const ApiToken& token : tokens) {
     users.remove(token.tokenid.to_string());
-    removed.push_back(token.tokenid);
+    acl.delete_authid(token.tokenid);
   }
-  for (const Authid& account : removed) acl.delete_authid(account);
-  access_control::forget_accounts(change, removed);
-  remove_password(change, id);
+  try {
+    auth_api::forget_credentials(change, {&id, 1});
+  } catch (const std::exception&) {
+    logging::error("error removing password after deleting user {}: {}", id.to_string(),
+                   chain(std::current_exception()));
+  }
   change.commit();
-  tfa::remove_users(removed);
 }
 
 }  // namespace

@@ -1,0 +1,15 @@
+// All that people log in with.
+#pragma once
+#include <span>
+
+#include "config/change.hpp"
+#include "identity/userid.hpp"
+
+namespace auth_api {
+
+// Removes the passwords that are kept here, the second factors, the secrets of API tokens and the open sessions of
+// these users. To be asked when an account goes, and again when one is made: a deletion may have broken off, and what
+// it left would fall to the next one of the name.
+void forget_credentials(config::Change& change, std::span<const identity::Userid> users);
+
+}  // namespace auth_api
