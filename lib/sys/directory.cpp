@@ -23,14 +23,14 @@ static bool make_directory(const fs::path& path, const CreateOptions& options) {
   std::string temporary = path.native() + ".tmp_XXXXXX";
   if (!mkdtemp(temporary.data())) throw SystemError();
   const Fd directory(open(temporary.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-  int error = 0;
-  if (!directory || fchown(directory.get(), options.owner.value_or(-1), options.group.value_or(-1)) != 0 ||
-      fchmod(directory.get(), options.mode.value_or(0755)) != 0)
-    error = errno;
-  else if (renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) != 0)
-    error =
-        errno == EINVAL && rename(temporary.c_str(), path.c_str()) == 0 ? 0 : errno;  // not all file systems know it
-  if (!error) return true;
+  const auto take_name = [&] {
+    if (renameat2(AT_FDCWD, temporary.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) == 0) return true;
+    return errno == EINVAL && rename(temporary.c_str(), path.c_str()) == 0;  // not all file systems know the other one
+  };
+  if (directory && fchown(directory.get(), options.owner.value_or(-1), options.group.value_or(-1)) == 0 &&
+      fchmod(directory.get(), options.mode.value_or(0755)) == 0 && take_name())
+    return true;
+  const int error = errno;
   rmdir(temporary.c_str());
   if (error == EEXIST || error == ENOTEMPTY) return false;
   throw SystemError(error);

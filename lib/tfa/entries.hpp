@@ -1,6 +1,5 @@
 // The second factors of a user as he manages them. All this works on the configuration in memory.
 #pragma once
-#include "identity/userid.hpp"
 #include "config/change.hpp"
 #include "schema/secret.hpp"
 #include "tfa/challenges.hpp"

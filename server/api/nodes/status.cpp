@@ -76,11 +76,11 @@ dqz::NodeStatus get_status(AtHost, RpcEnvironment) {
                         !legacy && !sys::is_secure_boot_off()}};
 }
 
-bool is_this_host(const std::string& name) {
-  const std::string own = sys::nodename();
-  const std::string full = own + "." + server::read_resolv_conf().settings.search.value_or("");
-  const auto is_name = [&](std::string_view known) { return text::equals_ignoring_case(name, known); };
-  return is_name("localhost") || is_name(own) || is_name(full);
+bool is_this_host(std::string_view name) {
+  const std::size_t end = std::min(name.find('.'), name.size());
+  if (!text::equals_ignoring_case(name.substr(0, end), sys::nodename())) return name == "localhost";
+  return end == name.size() ||
+         text::equals_ignoring_case(name.substr(end + 1), server::read_resolv_conf().settings.search.value_or(""));
 }
 
 void switch_power(SwitchPower parameters, RpcEnvironment) {
