@@ -8,6 +8,7 @@ from tests.console import CONFIG, RUN, wait_for
 from tests.simulated import reply
 from tests.simulated.ceph import TIB, Ceph
 
+NO_ROUTE = reply(b'{"success":0,"status":595,"message":"no route to host","data":null}')
 REGISTRY = CONFIG / "ceph-clusters.cfg"
 EAST, WEST, NORTH = (f"{letter * 8}-5d11-4c7b-9a1e-2b6f8d4c3a10" for letter in "ewn")
 
@@ -79,6 +80,8 @@ def test_one_cluster_is_shown_as_it_is(client, fleet):
     assert (summary["version"], summary["version-mixed"]) == ("19.2.2", True)
     assert [member["node"] for member in summary["members"]] == ceph.nodes
 
+    fleet["east1"].faults["* GET nodes/east-node1/*"] = NO_ROUTE
+    assert len(client.get(f"{path}/mon")) == 3 and client.get(f"{path}/summary")["fullest-pool"] == "files_data"
     fleet["east1"].faults["* GET nodes/*"] = reply(b"{}", 500)
     assert "failed to list pools" in client.request("GET", f"{path}/pools").json["message"]
     assert "fullest-pool" not in client.get(f"{path}/summary")

@@ -9,7 +9,7 @@ from urllib.parse import quote
 import pytest
 
 from tests.console import CONFIG, wait_for
-from tests.simulated import reply
+from tests.simulated import reply, slow
 
 UPID = "UPID:node1:0000000A:00001000:5F5E1000:qmstart:100:root@pam:"
 
@@ -45,9 +45,9 @@ def assert_requests(east, call, *expected: str) -> None:
         call()
         requests = [f"{request.method} {request.target.removeprefix('/api2/extjs/')} {request.body.decode()}".rstrip()
                     for request in east.requests]
-        if requests == list(expected):
+        if sorted(requests) == sorted(expected):
             return
-    assert requests == list(expected)
+    assert sorted(requests) == sorted(expected)
 
 
 @pytest.mark.parametrize("vmid, kind, prefix", [(104, "qemu", "qm"), (107, "lxc", "ct")])
@@ -125,7 +125,18 @@ def test_the_cluster_gets_no_more_requests_than_needed(client, east):
     assert_requests(east, storages, "GET nodes/node1/storage?content=iso%00backup&enabled=0")
 
 
-def test_guests_are_listed_node_by_node(client, east):
+def test_all_who_ask_at_once_share_one_list(console, east):
+    east.faults["* GET cluster/resources"] = slow(0.5)
+    east.requests.clear()
+    with ThreadPoolExecutor(20) as threads:
+        names = list(threads.map(lambda vmid: console.client().get(
+            f"vxq/remotes/east/qemu/{vmid}/config", state="active")["name"], [100, 101, 102, 104] * 5))
+    assert names == ["east-100", "east-101", "east-102", "east-104"] * 5
+    assert len([request for request in east.requests if "type=vm" in request.target]) < 5
+    east.faults.clear()
+
+
+def test_guests_are_listed_node_by_node(console, client, east):
     for kind in "qemu", "lxc":
         listed = client.get(f"vxq/remotes/east/{kind}")
         expected = sorted((guest for guest in east.guests.values() if guest["type"] == kind),
@@ -133,8 +144,14 @@ def test_guests_are_listed_node_by_node(client, east):
         assert [guest["vmid"] for guest in listed] == [guest["vmid"] for guest in expected]
         assert [guest["status"] for guest in listed] == [guest["status"] for guest in expected]
     east.faults["* GET nodes/node2/qemu"] = reply([{"vmid": "one", "status": 7}])
+    east.faults["* GET nodes"] = reply([
+        {"node": f"node{at}", "status": status} for at, status in enumerate(("online", "online", "offline"), 1)])
+    east.requests.clear()
+    assert {east.guests[guest["vmid"]]["node"] for guest in client.get("vxq/remotes/east/qemu")} == {"node1"}
+    assert "node 'node2' of remote 'east' is left out: api returned unexpected data" in console.output
+    assert not east.requested("* GET nodes/node3/*")
+    east.faults["* GET nodes/*/qemu"] = reply(b"")
     assert outcome(client, "GET", "east/qemu") == (400, "api returned unexpected data - failed to parse api response")
-    assert "node3 GET nodes/node3/qemu" not in map(str, east.requests)
     east.faults.clear()
 
 

@@ -6,7 +6,7 @@ from urllib.parse import quote
 
 import pytest
 
-from tests.console import CONFIG, STATE
+from tests.console import CONFIG, STATE, wait_for
 from tests.simulated import Answer, act_then_hang
 
 TO_WEST = {"target": "west", "target-storage": ["local:fast"], "target-bridge": ["vmbr0:vmbr1"]}
@@ -77,6 +77,15 @@ def test_a_guest_moves_to_another_cluster(console, client, clusters):
     assert client.get("vxq/remotes/west/qemu/500/config", state="active")["name"] == config["name"]
     assert 101 not in east.guests
 
+    node.refuse()
+    console.run_job("node-mapping")
+    wait_for(lambda: f"node {node.host} of remote 'west' can't be reached" in console.output)
+    client.post("vxq/remotes/east/qemu/102/remote-migrate", **TO_WEST)
+    node.serve()
+    request = sent(east, "* POST */qemu/102/remote_migrate")
+    assert request["target-endpoint"].startswith(f"host={west.nodes[1].host},") and request["delete"] is False
+    east.tasks[-1].end("the target broke off")
+
     upid = client.post("vxq/remotes/east/lxc/107/remote-migrate", **TO_WEST, **{"target-endpoint": west.nodes[1].host})
     assert f"host={west.nodes[1].host}," in sent(east, "* POST */lxc/107/remote_migrate")["target-endpoint"]
     east.tasks[-1].end("the target broke off")
@@ -112,6 +121,7 @@ def test_the_secret_of_the_target_is_never_shown(console, client, east):
                  lambda text: told({"success": 1, "data": text}),
                  lambda text: Answer(b"x" * 1890 + text.encode(), 500, "text/plain"),
                  lambda text: Answer(b"{}", content_type=text)):
+        (STATE / "told-secrets.json").unlink(missing_ok=True)  # each tells the first secret that it gets
         east.faults["* POST */remote_migrate"] = quoting(make)
         status, message = outcome(client, "east/qemu/100/remote-migrate", TO_WEST)
         assert status >= 400

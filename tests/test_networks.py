@@ -1,5 +1,6 @@
 """Software-defined networks: listed for all clusters, and created on several of them or on none."""
 
+import json
 import os
 import signal
 
@@ -7,7 +8,7 @@ import pytest
 
 from tests.client import task_path
 from tests.console import wait_for
-from tests.simulated import break_off, hang, reply, slow
+from tests.simulated import Answer, break_off, hang, reply, slow
 
 ADVICE = "to end the sdn lock of a remote by hand, run 'vxqsh delete /cluster/sdn/lock --force 1' there and then " \
          "roll back its pending changes"
@@ -58,12 +59,21 @@ def test_a_zone_and_a_vnet_are_created_on_several_clusters(client, clusters):
 
     zone = {"zone": "blue", "type": "evpn", "controller": "evpn1", "vrf-vxlan": 7}
     assert client.get("sdn/zones") == [zone | {"remote": "east"}, zone | {"remote": "west"}]
+    for name, status in ("east", 200), ("west", 400):  # nobody is to take a silent cluster for an empty one
+        clusters[name].faults["* GET cluster/sdn/zones"] = refuse("no")
+        assert client.request("GET", "sdn/zones", remotes=["east", "west"]).json["status"] == status
     assert client.get("sdn/vnets", running=1) == [
         {"remote": "west", "vnet": "web", "type": "vnet", "zone": "blue", "tag": 8}]
 
 
 def refuse(message: str, status: int = 500):
     return reply(b'{"success":0,"data":null,"status":%d,"message":"%s"}' % (status, message.encode()))
+
+
+async def end_badly(request, act):
+    answer = json.loads(act().body)
+    answer["data"] |= {"status": "stopped", "exitstatus": "command 'ifreload -a' failed"}
+    return Answer(json.dumps(answer).encode())
 
 
 NONE = {"west": "", "east": "", "north": ""}
@@ -91,6 +101,9 @@ UNLOCK = "could not rollback and unlock configuration for remote north - configu
      {"west": "running", "east": "running", "north": "pending locked"},
      ["failed to apply sdn configuration on remote north: api error (status = 500: no), not reloading",
       ADVICE, ADVICE]),
+    ({"GET nodes/*/tasks/*/status": end_badly}, "failed to apply configuration on at least one remote",
+     dict.fromkeys(NONE, "running"),
+     ["could not reload configuration on remote north: task did not finish successfully on remote north"]),
     ({"GET nodes/*/tasks/*/status": refuse("no")}, "failed to apply configuration on at least one remote",
      dict.fromkeys(NONE, "running"),
      ["could not reload configuration on remote north: api error (status = 500: no)"]),

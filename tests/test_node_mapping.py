@@ -3,7 +3,7 @@
 import json
 
 from tests.console import CACHE, wait_for
-from tests.simulated import hang
+from tests.simulated import hang, reply
 
 
 def mapping() -> dict:
@@ -66,3 +66,9 @@ def test_neither_a_silent_cluster_nor_a_wrong_certificate_takes_another_node_awa
     for _ in range(3):
         assert client.get("vxq/remotes/renewed/cluster-status")[0]["name"] == "renewed"
     assert not mapping()["renewed"]["hosts"][cluster.nodes[0].host]["reachable"]
+
+    cluster.faults["node2 GET cluster/status"] = reply(status=401)  # it refuses the token, and is there
+    cluster.nodes[2].refuse()
+    console.run_job("node-mapping")
+    wait_for(lambda: not mapping()["renewed"]["hosts"][cluster.nodes[2].host]["reachable"])
+    assert mapping()["renewed"]["hosts"][cluster.nodes[1].host]["reachable"]

@@ -111,6 +111,18 @@ def test_long_tasks_are_not_lost_behind_short_ones(console, east, vault):
         "ok": 0, "warning": 1, "error": 1, "unknown": 0}
 
 
+def test_no_task_is_lost_among_thousands(console, east):
+    client = console.client()
+    first = run_task(east, "node3", "first")
+    for _ in range(5000):
+        run_task(east, "node3", "many").end()
+    first.end("disk full")
+    assert refresh(client) == "OK"
+    assert listed(client, typefilter="first") == {f"vxq:east!{first.upid}": "disk full"}
+    assert len(listed(client, typefilter="many")) == 5000
+    del east.tasks[-5001:]
+
+
 def test_broken_remotes_take_nothing_from_the_others(console, east, vault):
     client = console.client()
     before = listed(client)

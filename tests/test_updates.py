@@ -49,6 +49,7 @@ def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet
     nodes = found["east"]["nodes"]
     assert found["west"] == {"nodes": {}, "remote-type": "vxq", "status": "error"}
     assert "no route to host" in nodes["node3"].pop("status-message")
+    assert "updates from remote 'east', node 'node3': " in console.output
     assert len(str(nodes.pop("node2"))) < 2000, "all remotes share the room for summaries"
     assert nodes.pop("node3") == {"number-of-updates": 0, "last-refresh": 0, "status": "error",
                                   "repository-status": "error"}

@@ -120,9 +120,7 @@ void detail::decode(const CollectedResponse& response, Target target) {
 
 void decode_empty_api_response(const CollectedResponse& response) {
   JsonValue value;
-  const auto envelope = read_envelope(response, detail::target_of(value), "unexpected api response");
-  if (envelope.data.given) throw ClientError(ClientError::UnexpectedData, "api unexpectedly returned data");
-  check_success(envelope);
+  check_success(read_envelope(response, detail::target_of(value), "unexpected api response"));
 }
 
 }  // namespace client

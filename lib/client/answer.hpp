@@ -41,6 +41,6 @@ DecodedApiResponse<T> decode_api_response(const CollectedResponse& response) {
   detail::decode(response, detail::target_of(decoded));
   return decoded;
 }
-void decode_empty_api_response(const CollectedResponse& response);  // for calls without a result
+void decode_empty_api_response(const CollectedResponse& response);  // for calls without a result; data is ignored
 
 }  // namespace client

@@ -112,7 +112,8 @@ TEST(Answer, HoldsWholeNumbersHoweverTheyAreWritten) {
 
 TEST(Answer, MayBeNothing) {
   EXPECT_EQ(decode_empty(R"({"data":null,"success":1})"), "done");
-  EXPECT_EQ(decode_empty(R"({"data":"","success":0})"), "api unexpectedly returned data");
+  EXPECT_EQ(decode_empty(R"({"data":"more than was asked for","success":1})"), "done");
+  EXPECT_EQ(decode_empty(R"({"data":"","success":0,"message":"disk full"})"), "api error (status = 400: disk full)");
   EXPECT_EQ(decode_empty("{}"), "api error (status = 400: no message provided)");
   EXPECT_EQ(decode_empty("<html>"), "api returned unexpected data - unexpected api response");
 }

@@ -6,6 +6,7 @@
 #include "daemon/worker_task.hpp"
 #include "http/url.hpp"
 #include "json/reader.hpp"
+#include "json/view.hpp"
 #include "text/utf8.hpp"
 
 namespace client {
@@ -70,6 +71,19 @@ std::string hide_all(const std::set<std::string>& secrets, std::string text) {
   for (const std::string& secret : secrets)
     if (!secret.empty()) text = hide(secret, std::move(text));
   return text;
+}
+
+// Where a node has asked another one in vain, a successful answer may say so in its envelope.
+void check_was_passed_on(const std::string& body) {
+  if (body.size() > 2000 || !body.contains("status")) return;
+  JsonValue envelope;
+  try {
+    envelope = json::parse(body);
+  } catch (const Error&) {
+    return;
+  }
+  const int status = static_cast<int>(json::View(envelope)["status"].integer().value_or(0));
+  if (status >= ClientError::kNodeIsAway) throw ClientError::api(status, explanation(status, body));
 }
 
 // A silent remote must not hold up the end of the daemon. Only worker tasks go on until they are done.
@@ -143,6 +157,7 @@ Async<CollectedResponse> ApiClient::collect(http::Request request, std::shared_p
   auto body = co_await read_body(AnswerMemory::count(std::move(response.body), collected.memory), kMostAnswer);
   if (!body) throw ClientError::longer_than_allowed("the answer is longer than 256 MiB");
   collected.body = co_await without_secrets(std::move(*body));
+  check_was_passed_on(collected.body);
   co_return collected;
 }
 

@@ -50,6 +50,7 @@ Async<Response> answer(Request request) {
   if (path == "/404") co_return Response{.status = 404, .body = "no such page"};
   if (path == "/418") co_return Response{.status = 418, .body = fmt::format("{:\u00fc<100000}", "")};
   if (path == "/502") co_return Response{.status = 502};
+  if (path == "/595") co_return Response{.body = R"({"success":0,"status":595,"message":"no route to host"})"};
   if (path == "/long") co_return Response{.headers = {{"X-Long", std::string(100'000, 'x')}}};
   std::string seen = request.method + " " + request.target;
   for (const http::Header& header : request.headers) seen += "\n" + header.name + ": " + header.value;
@@ -130,6 +131,7 @@ TEST_F(ApiClientTest, SaysWhatWentWrong) {
     EXPECT_EQ(co_await call(client, "GET", "/404"), "api error (status = 404: no such page)");
     EXPECT_EQ(co_await call(client, "GET", "/418"), fmt::format("api error (status = 418: {:\u00fc<2000})", ""));
     EXPECT_EQ(co_await call(client, "GET", "/502"), "api error (status = 502: HTTP error 502)");
+    EXPECT_EQ(co_await call(client, "GET", "/595"), "api error (status = 595: no route to host)");
     EXPECT_EQ(co_await call(client, "GET", "/long"), "header limit exceeded");
     EXPECT_THAT(co_await call(client, "POST", "/long"), HasSubstr(" may have done what it was asked: header limit"));
     EXPECT_EQ(co_await call(client, "GET", "/hang"), "failed to perform API request: timed out");

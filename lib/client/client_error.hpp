@@ -6,13 +6,12 @@ namespace client {
 
 struct ClientError : Error {
   enum Kind {
-    Unauthorized,    // status 401
-    Api,             // the remote refused the call, and says so with `api_status` and a message
-    BadApi,          // the answer is not what the call expects
-    UnexpectedData,  // a call without a result got one
-    Connect,         // no node could be connected to, so nothing was sent
-    Client,          // the connection broke: the remote may have got the request
-    TimedOut,        // the same: nobody knows
+    Unauthorized,  // status 401
+    Api,           // the remote refused the call, and says so with `api_status` and a message
+    BadApi,        // the answer is not what the call expects
+    Connect,       // no node could be connected to, so nothing was sent
+    Client,        // the connection broke: the remote may have got the request
+    TimedOut,      // the same: nobody knows
   };
 
   ClientError(Kind error_kind, std::string message) : Error(std::move(message)), kind(error_kind) {}
@@ -31,6 +30,9 @@ struct ClientError : Error {
     error.too_long = true;
     return error;
   }
+
+  // From this status on, a cluster tells that one of its nodes doesn't answer.
+  static constexpr int kNodeIsAway = 590;
 
   Kind kind;
   int api_status = 0;

@@ -47,7 +47,8 @@ struct Remote {
                                           .format = std::span<const EnumValueEntry>(words_of<RemoteType>.entries)})
             .fixed(),
         field<&Remote::id>(kId).fixed(),
-        field<&Remote::nodes>("A list of cluster node addresses."),
+        field<&Remote::nodes>(
+            ArraySchema{"A list of cluster node addresses.", schema_of<PropertyString<NodeUrl>>(), 1, {}}),
         field<&Remote::authid>("Authentication ID"),
         field<&Remote::token>("The access token's secret."),
         field<&Remote::web_url>("Configuration for the Web UI URL link generation.",

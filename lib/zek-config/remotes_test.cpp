@@ -48,21 +48,25 @@ TEST_F(RemotesTest, KeepTheirSecretsApart) {
 }
 
 // At any moment every configured remote has its secret, and the one that goes with its user.
-TEST_F(RemotesTest, SurviveAWriterThatIsKilled) {
+TEST_F(RemotesTest, HaveTheirSecretsWheneverAWriterStops) {
   auto other_user = remote("bb", "other");
   other_user.authid = identity::Authid::parse("other@pam!console");
-  for (int round = 0; round < 30; ++round) {
-    save({remote("aa", "a"), remote("bb", "b")});
-    pid_t writer = sys::start_process([&] {
-      while (true) {
-        save({other_user});
-        save({remote("aa", "a"), remote("bb", "b")});
-      }
-    });
-    sys::kill_process_after(std::chrono::microseconds(round * 211), writer);
+  save({other_user});
+  const pid_t writer = sys::start_process([&] {
+    while (true) {
+      save({remote("aa", "a"), remote("bb", "b")});
+      save({other_user});
+    }
+  });
+  for (int round = 0; round < 1000; ++round) {
+    std::this_thread::sleep_for(std::chrono::microseconds(round % 50));
+    kill(writer, SIGSTOP);
+    waitpid(writer, nullptr, WUNTRACED);
     for (const auto& [id, one] : file_.read().value)
       EXPECT_EQ(remote_token(one, shadow_), one.authid == other_user.authid ? "other" : id.substr(1));
+    kill(writer, SIGCONT);
   }
+  sys::kill_process_after({}, writer);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "server/api/remote_method.hpp"
 
+#include "async/shared.hpp"
 #include "logging/log.hpp"
 #include "server/remotes/resources/scope.hpp"
 #include "server/remotes/tasks/follow.hpp"
@@ -7,12 +8,30 @@
 
 namespace api {
 
+using GuestNodes = std::map<std::uint32_t, std::string>;
+
 // Where the cluster lists a guest twice, the first entry counts.
-Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid) {
-  const auto guests = co_await cluster(vxq::list_cluster_resources, vxq::ClusterResourceKind("vm"));
-  const auto found = std::ranges::find(guests, vmid, &vxq::ClusterResource::vmid);
-  if (found == guests.end() || !found->node) throw Error::http(404, "no such vmid");
-  co_return *found->node;
+static Async<GuestNodes> list_guest_nodes(VxqClient cluster) {
+  GuestNodes nodes;
+  for (auto& guest : co_await cluster(vxq::list_cluster_resources, vxq::ClusterResourceKind("vm")))
+    if (guest.vmid && guest.node) nodes.try_emplace(*guest.vmid, std::move(*guest.node));
+  co_return nodes;
+}
+
+static async::Shared<GuestNodes>& guest_nodes(const std::string& asked) {
+  static std::mutex mutex;
+  static std::map<std::string, async::Shared<GuestNodes>> lists;
+  const std::lock_guard lock(mutex);
+  return lists[asked];
+}
+
+// A guest may be younger than the list, so it is looked for in another one, too.
+Async<std::string> find_guest_node(std::string asked, VxqClient cluster, std::uint32_t vmid) {
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    const auto nodes = co_await guest_nodes(asked).get(list_guest_nodes(cluster));
+    if (const auto found = nodes->find(vmid); found != nodes->end()) co_return found->second;
+  }
+  throw Error::http(404, "no such vmid");
 }
 
 Async<zek::RemoteUpid> take_task(std::string remote, std::string task, Tracking tracking) {
@@ -22,7 +41,6 @@ Async<zek::RemoteUpid> take_task(std::string remote, std::string task, Tracking 
     co_await server::remote_tasks::track_remote_task(named);
   } catch (const std::exception& error) {
     logging::error("{} was started, but can't be followed: {}", named.to_string(), error.what());
-    throw;
   }
   co_return named;
 }

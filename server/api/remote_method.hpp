@@ -27,8 +27,8 @@ namespace api {
 using dqz::DqzClient;
 using vxq::VxqClient;
 
-// Throws 404 "no such vmid".
-Async<std::string> find_guest_node(VxqClient cluster, std::uint32_t vmid);
+// Throws 404 "no such vmid". All who ask the same one at once share its list of guests.
+Async<std::string> find_guest_node(std::string asked, VxqClient cluster, std::uint32_t vmid);
 
 // Names a task that was started on the remote; with tracking, the console also follows it until it ends.
 enum class Tracking : std::uint8_t { on, off };
@@ -40,9 +40,9 @@ void check_list_access(const router::RpcEnvironment& env, std::string_view remot
 // Joins the lists of the nodes that the cluster doesn't call offline. Some may fail: the log says so.
 template <class List>
 auto list_on_nodes(InNodes at, List list) -> std::invoke_result_t<List, const VxqClient&, std::string> {
+  if (at.node) co_return co_await list(server::connect_to_cluster(at.remote), *at.node);
   const auto patience = server::Patience::with_one();
   const VxqClient cluster(patience.connect(server::configured_remote(at.remote, zek::RemoteType::vxq)));
-  if (at.node) co_return co_await list(cluster, *at.node);
   const auto names = co_await server::list_cluster_nodes(cluster, server::Nodes::online);
   auto lists = co_await async::on_all(names, [&](const std::string& node) { return list(cluster, node); });
   typename std::invoke_result_t<List, const VxqClient&, std::string>::value_type all;
@@ -87,8 +87,11 @@ template <auto Ask, Tracking tracking, class Result = QuestionOf<Ask>::Result>
 Async<std::conditional_t<kStartsTask<Result>, zek::RemoteUpid, Result>> ask(typename QuestionOf<Ask>::Parameters at,
                                                                             router::RpcEnvironment) {
   const auto remote = connect<typename QuestionOf<Ask>::Client>(at);
-  if constexpr (requires { at.vmid; })
-    if (!at.node) at.node = co_await find_guest_node(remote, at.vmid);
+  if constexpr (requires { at.vmid; }) {
+    std::string asked = at.remote;
+    if constexpr (requires { at.target_endpoint; }) asked += "/" + at.target_endpoint.value_or("");
+    if (!at.node) at.node = co_await find_guest_node(std::move(asked), remote, at.vmid);
+  }
   if constexpr (kStartsTask<Result>)
     co_return co_await take_task(at.remote, (co_await Ask(remote, at)).to_string(), tracking);
   else

@@ -8,6 +8,7 @@
 #include "server/metric_collection/batch.hpp"
 #include "server/metric_collection/store.hpp"
 #include "server/remotes/connections.hpp"
+#include "server/remotes/silence.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
 #include "vxq-client/cluster.hpp"
@@ -34,7 +35,6 @@ namespace {
 
 using metrics::DataSourceType;
 using zek_config::Remote;
-using Clock = std::chrono::steady_clock;
 
 constexpr auto kStateFile = "/var/lib/quorvex-fleet-console/metric-collection-state.json";
 constexpr std::int64_t kInterval = 600, kFresh = 10;  // seconds
@@ -181,10 +181,10 @@ Async<void> collect(Remote remote, std::int64_t start) {
   co_await ended.wait();
 }
 
-// In a round of many, only so many run at once. Large ones have turns of their own.
+// In a round of many, only so many run at once. Large ones have turns of their own, and who is silent needs none.
 Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore all) {
   async::Semaphore::Permit permit;
-  if (!expects_large_batch(remote.id, start)) permit = co_await all.acquire();
+  if (!expects_large_batch(remote.id, start) && !find_silence({remote.id})) permit = co_await all.acquire();
   co_await collect(std::move(remote), start);
 }
 

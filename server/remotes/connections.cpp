@@ -165,13 +165,17 @@ vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optio
   return vxq::VxqClient(connect_to_endpoint(remote, endpoint));
 }
 
-Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster, Nodes which) {
+Async<std::vector<vxq::ClusterNodeIndexResponse>> list_cluster_node_entries(vxq::VxqClient cluster) {
   auto nodes = co_await cluster(vxq::list_nodes);
   if (nodes.size() > kMostNodes) throw Error("the cluster claims to have {} nodes", nodes.size());
+  std::erase_if(nodes, [](const auto& node) { return node.node.size() > kLongestNodeName; });
+  co_return nodes;
+}
+
+Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster, Nodes which) {
   std::vector<std::string> names;
-  for (auto& node : nodes)
-    if (node.node.size() <= kLongestNodeName && (which == Nodes::all || node.status != "offline"))
-      names.push_back(std::move(node.node));
+  for (auto& node : co_await list_cluster_node_entries(std::move(cluster)))
+    if (which == Nodes::all || node.status != "offline") names.push_back(std::move(node.node));
   co_return names;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 #include "client/api_client.hpp"
 #include "client/multi_client.hpp"
+#include "vxq-api-types/nodes.hpp"
 #include "vxq-client/client.hpp"
 #include "zek-config/remotes.hpp"
 
@@ -32,7 +33,8 @@ vxq::VxqClient connect_to_cluster_endpoint(std::string_view id, const std::optio
 // No cluster has more, and no name of a node is longer.
 inline constexpr std::size_t kMostNodes = 1000, kLongestNodeName = 63;
 
-// The names of its nodes, as the cluster lists them. Callers ask all of them at once, so a longer list is refused.
+// Its nodes, as the cluster lists them. Callers ask all of them at once, so a longer list is refused.
+Async<std::vector<vxq::ClusterNodeIndexResponse>> list_cluster_node_entries(vxq::VxqClient cluster);
 enum class Nodes : std::uint8_t { all, online };
 Async<std::vector<std::string>> list_cluster_nodes(vxq::VxqClient cluster, Nodes which = Nodes::all);
 // The same of any remote. A backup server is the single node "localhost".

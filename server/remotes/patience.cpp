@@ -65,6 +65,12 @@ std::shared_ptr<ApiRequester> Patience::connect(std::string id, std::shared_ptr<
   return std::make_shared<PatientClient>(std::move(id), std::move(remote), *this);
 }
 
+// Each who asks gets 20 of them, and fewer where many do.
+Async<Patience::Place> Patience::place() {
+  static const async::Semaphore places({.permits = 40, .reserve = 1});
+  return places.acquire();
+}
+
 Async<void> Patience::wait(Parts parts, Place place, std::shared_ptr<ApiRequester> remote,
                            std::function<async::Latch()> begin) const {
   const std::string& id = parts.front();

@@ -25,19 +25,18 @@ class Patience {
   // A job's: as long as the client has.
   static Patience of_job() { return Patience(std::chrono::hours(24), std::chrono::hours(1)); }
 
-  // The remote as connect_to_remote() has it. At most 20 calls are made at once, 5 of them to one remote; those that
-  // take longer than a second don't count.
+  // The remote as connect_to_remote() has it. At most 20 calls are made at once for one caller, 5 of them to one
+  // remote; those that take longer than a second don't count.
   std::shared_ptr<client::ApiRequester> connect(const zek_config::Remote& remote) const;
   std::shared_ptr<client::ApiRequester> connect(std::string id, std::shared_ptr<client::ApiRequester> remote) const;
 
   // The same for longer work, which `begin` starts and which goes on to its end.
   using Place = async::Semaphore::Permit;
-  Async<Place> place() const { return places_.acquire(); }
+  static Async<Place> place();
   Async<void> wait(Parts parts, Place place, std::shared_ptr<client::ApiRequester> remote,
                    std::function<async::Latch()> begin) const;
 
  private:
-  async::Semaphore places_{20};
   Clock::time_point end_;
   Clock::duration for_each_;
 };

@@ -89,8 +89,7 @@ bool is_silence(const std::exception_ptr& error) {
   const auto* failure = find_error<ClientError>(error);
   if (!failure) return false;
   const auto kind = failure->kind;
-  // With such a status, a cluster says that one of its nodes doesn't answer.
-  return kind == Connect || kind == Client || kind == TimedOut || failure->api_status >= 590;
+  return kind == Connect || kind == Client || kind == TimedOut || failure->api_status >= ClientError::kNodeIsAway;
 }
 
 logging::Level Failures::begin(const std::string& name, const std::exception_ptr& error) {

@@ -141,25 +141,28 @@ void add_version(CephStatusSummary& summary, const std::vector<vxq::CephMon>& mo
   if (versions.size() > 1) summary.version_mixed = true;
 }
 
+// On the member's node, where the call names one.
+template <const auto& Call>
+constexpr auto kOnMember = [](const vxq::VxqClient& remote, const CephMember& member) {
+  if constexpr (requires { remote(Call); }) {
+    return remote(Call);
+  } else {
+    if (!member.node) throw Error("vxq ceph member has no node");
+    return remote(Call, *member.node);
+  }
+};
+
 // What the status doesn't tell. The summary is good without it.
 Async<void> enrich_summary(CephStatusSummary& summary, const std::vector<CephMember>& members) {
   for (const CephMember& member : members)
     summary.members.push_back({member.kind, member.remote, member.node, member.site});
-  std::optional<Connection> connection;
   try {
-    connection = connect_ceph_cluster(members);
-  } catch (const Error&) {
-    co_return;
-  }
-  const auto& [member, remote] = *connection;
-  if (!member.node) co_return;
-  try {
-    add_fullest_pool(summary, co_await remote(vxq::list_ceph_pools, *member.node));
+    add_fullest_pool(summary, co_await ask_members(members, kOnMember<vxq::list_ceph_pools>));
   } catch (const Error& error) {
     logging::warn("ceph cluster {}: fullest-pool lookup failed: {}", summary.fsid, error.message());
   }
   try {
-    add_version(summary, co_await remote(vxq::list_ceph_mons, *member.node));
+    add_version(summary, co_await ask_members(members, kOnMember<vxq::list_ceph_mons>));
   } catch (const Error& error) {
     logging::warn("ceph cluster {}: version lookup failed: {}", summary.fsid, error.message());
   }
@@ -172,24 +175,13 @@ Async<CephStatusSummary> get_summary(GetStatus at, RpcEnvironment env) {
   co_return summary;
 }
 
-// On the member's node, where the call names one.
-template <const auto& Call>
-auto perform(const Connection& connection) {
-  if constexpr (requires { connection.remote(Call); }) {
-    return connection.remote(Call);
-  } else {
-    if (!connection.member.node) throw Error("vxq ceph member has no node");
-    return connection.remote(Call, *connection.member.node);
-  }
-}
-
 template <const auto& Call, Literal Failure>
-auto ask(AtCluster at, RpcEnvironment env) -> decltype(perform<Call>(std::declval<Connection>())) {
-  auto answer = perform<Call>(connect_ceph_cluster(find_members(at, env)));
+auto ask(AtCluster at, RpcEnvironment env) -> decltype(ask_members(find_members(at, env), kOnMember<Call>)) {
+  const auto members = find_members(at, env);
   try {
-    co_return co_await std::move(answer);
-  } catch (const Error&) {
-    throw with_context(fmt::format("ceph cluster {}: {}", at.cluster, Failure.view()));
+    co_return co_await ask_members(members, kOnMember<Call>);
+  } catch (const Error& error) {
+    throw with_context(fmt::format("ceph cluster {}: {}: {}", at.cluster, Failure.view(), error.message()));
   }
 }
 

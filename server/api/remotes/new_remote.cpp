@@ -103,7 +103,7 @@ Async<Remote> scan_vxq_host(ScanHost host, RpcEnvironment) {
   Remote remote = remote_with_login(RemoteType::vxq, host);
   const vxq::VxqClient cluster(co_await log_in(remote));
 
-  const auto nodes = co_await cluster(vxq::list_nodes);
+  const auto nodes = co_await server::list_cluster_node_entries(cluster);
   if (nodes.empty()) throw Error("no node list returned");
   remote.nodes.clear();
   for (auto& node : co_await async::on_all(nodes, find_certificate)) remote.nodes.push_back(std::move(node).value());

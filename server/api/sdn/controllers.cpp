@@ -16,7 +16,7 @@ struct ListControllers : ListOnClusters {
   }
 };
 
-Async<std::vector<OfRemote<vxq::SdnController>>> list_controllers(ListControllers wanted, RpcEnvironment env) {
+Async<std::vector<OnCluster<vxq::SdnController>>> list_controllers(ListControllers wanted, RpcEnvironment env) {
   return list_on_clusters<vxq::SdnController>(
       "controllers", wanted.remotes, std::move(env), [=](const vxq::VxqClient& cluster) {
         return cluster(vxq::list_sdn_controllers, wanted.pending, wanted.running, wanted.ty);

@@ -8,7 +8,7 @@
 namespace api {
 
 template <class Object>
-struct OfRemote {
+struct OnCluster {
   std::string remote;
   Object object;
 };
@@ -29,11 +29,11 @@ struct ListOnClusters {
 };
 
 // Calls `list(VxqClient)` for every cluster that the caller may see and asks for. Those that don't answer are missing;
-// the log says so when it begins, and calls what they should have listed `objects`.
+// the log says so when it begins, and calls what they should have listed `objects`. Throws where none answers.
 template <class Object, class List>
-Async<std::vector<OfRemote<Object>>> list_on_clusters(std::string_view objects,
-                                                      std::optional<std::vector<std::string>> remotes,
-                                                      router::RpcEnvironment env, List list) {
+Async<std::vector<OnCluster<Object>>> list_on_clusters(std::string_view objects,
+                                                       std::optional<std::vector<std::string>> remotes,
+                                                       router::RpcEnvironment env, List list) {
   static server::Failures failures;
   auto clusters = co_await async::blocking([remotes = std::move(remotes), env = std::move(env)] {
     const server::Scope scope(env, {});
@@ -45,30 +45,34 @@ Async<std::vector<OfRemote<Object>>> list_on_clusters(std::string_view objects,
   auto found = co_await server::ask_all(std::move(clusters), [&](const zek_config::Remote& remote) {
     return list(vxq::VxqClient(patience.connect(remote)));
   });
-  std::vector<OfRemote<Object>> all;
+  std::vector<OnCluster<Object>> all;
+  std::string failure;
+  bool any_answer = found.empty();
   for (auto& [remote, answer] : found) {
     if (answer) {
       failures.end(remote.id);
+      any_answer = true;
       for (Object& object : *answer) all.push_back({remote.id, std::move(object)});
     } else {
-      logging::log(failures.begin(remote.id, answer.error()), "could not fetch {} from remote {}: {}", objects,
-                   remote.id, chain(answer.error()));
+      failure = fmt::format("could not fetch {} from remote {}: {}", objects, remote.id, chain(answer.error()));
+      logging::log(failures.begin(remote.id, answer.error()), "{}", failure);
     }
   }
+  if (!any_answer) throw Error(failure);
   co_return all;
 }
 
 }  // namespace api
 
 template <class Object>
-struct schema::ValueCodec<api::OfRemote<Object>> {
+struct schema::ValueCodec<api::OnCluster<Object>> {
   static constexpr Schema kRemoteId{zek_config::Remote::kId};
   static constexpr std::array kRemote{SchemaPropertyEntry{"remote", false, &kRemoteId}};
   static constexpr Schema kOwn{ObjectSchema{.properties = kRemote}};
   static constexpr std::array kParts{&kOwn, schema_of<Object>()};
 
   static constexpr Schema schema(std::string_view description) { return {AllOfSchema{description, kParts}}; }
-  static void write(json::Writer& out, const api::OfRemote<Object>& value) {
+  static void write(json::Writer& out, const api::OnCluster<Object>& value) {
     write_record(out, describe<Object>::record, &value.object, std::array{Tag{"remote", value.remote}});
   }
 };

@@ -9,7 +9,7 @@ using namespace schema;
 namespace api {
 namespace {
 
-Async<std::vector<OfRemote<vxq::SdnVnet>>> list_vnets(ListOnClusters wanted, RpcEnvironment env) {
+Async<std::vector<OnCluster<vxq::SdnVnet>>> list_vnets(ListOnClusters wanted, RpcEnvironment env) {
   return list_on_clusters<vxq::SdnVnet>("vnets", wanted.remotes, std::move(env), [=](const vxq::VxqClient& cluster) {
     return cluster(vxq::list_sdn_vnets, wanted.pending, wanted.running);
   });

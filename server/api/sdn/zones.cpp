@@ -16,7 +16,7 @@ struct ListZones : ListOnClusters {
   }
 };
 
-Async<std::vector<OfRemote<vxq::SdnZone>>> list_zones(ListZones wanted, RpcEnvironment env) {
+Async<std::vector<OnCluster<vxq::SdnZone>>> list_zones(ListZones wanted, RpcEnvironment env) {
   return list_on_clusters<vxq::SdnZone>("zones", wanted.remotes, std::move(env), [=](const vxq::VxqClient& cluster) {
     return cluster(vxq::list_sdn_zones, wanted.pending, wanted.running, wanted.ty);
   });

@@ -75,6 +75,10 @@ TEST(Ceph, ClustersFollowWhatRemotesReport) {
        {{"r2", found, a, {"w", "x"}}},
        "fsid-aaaa detected w@r2 x@r2 y@r1 z@r1; fsid-bbbb gone since 5 x@r3",
        "r1"},
+      {"a node is retired",
+       {{"r2", found, a, {"x"}, json::parse(R"({"monmap":{"mons":[{"name":"x"},{"name":"v"}]}})")}},
+       "fsid-aaaa detected x@r2 y@r1 z@r1; fsid-bbbb gone since 5 x@r3",
+       "r1"},
   };
   CephClustersConfig known;
   std::int64_t now = 0;

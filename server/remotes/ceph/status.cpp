@@ -1,7 +1,6 @@
 #include "server/remotes/ceph/status.hpp"
 
 #include "json/view.hpp"
-#include "server/remotes/connections.hpp"
 #include "server/remotes/remote_cache.hpp"
 #include "vxq-client/ceph.hpp"
 
@@ -48,19 +47,6 @@ CephStatusSummary summarize_ceph_status(std::string cluster, const JsonValue& st
   return summary;
 }
 
-Connection connect_ceph_cluster(const std::vector<CephMember>& members) {
-  auto error = std::make_exception_ptr(Error("ceph cluster has no VXQ member to connect through"));
-  for (const CephMember& member : members) {
-    if (!member.has_remote()) continue;
-    try {
-      return {member, connect_to_cluster(*member.remote)};
-    } catch (const Error&) {
-      error = std::current_exception();
-    }
-  }
-  std::rethrow_exception(error);
-}
-
 static std::string cache_key(std::string_view cluster) { return fmt::format("ceph-status-{}", cluster); }
 
 // The cache lies in memory, and clusters may be invented. Real ones have some 100 KB to say.
@@ -81,13 +67,15 @@ std::optional<JsonValue> read_cached_ceph_status(const std::string& cluster, std
 void forget_ceph_status(const std::string& cluster) { global_cache().erase(cache_key(cluster)); }
 
 static Async<JsonValue> fetch_status(std::string cluster, std::vector<CephMember> members) {
-  const Connection connection = connect_ceph_cluster(members);
   try {
-    JsonValue status = co_await connection.remote(vxq::get_ceph_cluster_status);
-    check_length(status);
-    co_return status;
-  } catch (const Error&) {
-    throw with_context(fmt::format("ceph cluster {}: failed to read status", cluster));
+    co_return co_await ask_members(std::move(members),
+                                   [](const vxq::VxqClient& remote, const CephMember&) -> Async<JsonValue> {
+                                     JsonValue status = co_await remote(vxq::get_ceph_cluster_status);
+                                     check_length(status);
+                                     co_return status;
+                                   });
+  } catch (const Error& error) {
+    throw with_context(fmt::format("ceph cluster {}: failed to read status: {}", cluster, error.message()));
   }
 }
 

@@ -1,5 +1,7 @@
 // The state of one Ceph cluster, as the hypervisor clusters that it runs on report it.
 #pragma once
+#include "server/remotes/connections.hpp"
+#include "server/remotes/patience.hpp"
 #include "vxq-client/client.hpp"
 #include "zek-config/ceph_clusters.hpp"
 
@@ -107,13 +109,25 @@ struct CephStatusSummary : CephOverview {
 // Reads what is known of the status; the rest counts as 0 or is left out.
 CephStatusSummary summarize_ceph_status(std::string cluster, const JsonValue& status);
 
-struct Connection {
-  CephMember member;
-  vxq::VxqClient remote;
-};
-
-// Through the first member whose remote is configured. This reads files and contacts nobody.
-Connection connect_ceph_cluster(const std::vector<CephMember>& members);
+// Calls `ask(VxqClient, CephMember)` for one member after the other, until one can answer: any node may be off. Throws
+// the first error when none can.
+template <class Ask>
+auto ask_members(std::vector<CephMember> members, Ask ask)
+    -> std::invoke_result_t<const Ask&, const vxq::VxqClient&, const CephMember&> {
+  const auto patience = Patience::with_one();
+  std::exception_ptr failure;
+  for (const CephMember& member : members) {
+    if (!member.has_remote()) continue;
+    try {
+      const vxq::VxqClient remote(patience.connect(configured_remote(*member.remote, zek::RemoteType::vxq)));
+      co_return co_await ask(remote, member);
+    } catch (const Error&) {
+      if (!failure) failure = std::current_exception();
+    }
+  }
+  if (!failure) throw Error("ceph cluster has no VXQ member to connect through");
+  std::rethrow_exception(failure);
+}
 
 // Every status that a remote tells is kept for all who ask later. These block.
 void cache_ceph_status(const std::string& cluster, const JsonValue& status);

@@ -86,6 +86,18 @@ void add_member(CephClustersConfig& known, const CephProbe& probe, const std::st
       .id = id, .cluster = probe.fsid, .kind = CephMemberKind::vxq, .remote = probe.remote, .node = node};
 }
 
+// Members whose node the Ceph cluster no longer has lead nowhere.
+void drop_retired_members(CephClustersConfig& known, const CephProbe& probe) {
+  std::set<std::string> monitors;
+  for (const JsonValue& monitor : json::View(probe.status)["monmap"]["mons"].elements())
+    if (auto name = json::View(monitor)["name"].text()) monitors.insert(std::move(*name));
+  std::erase_if(known.members, [&](const auto& each) {
+    const auto& [id, member] = each;
+    return !monitors.empty() && member.remote == probe.remote && member.node && !monitors.contains(*member.node) &&
+           id == fmt::format("{}-{}", probe.fsid, *member.node);
+  });
+}
+
 // How many members a remote may still add to the cluster that it reports. All are kept for good. Real remotes have one
 // cluster at a time, and a handful of members.
 std::size_t room_for_members(const CephClustersConfig& known, const CephProbe& probe) {
@@ -138,6 +150,7 @@ void merge_detected_ceph_clusters(CephClustersConfig& known, std::vector<CephPro
     if (known.members.contains(probe.fsid)) continue;
     const auto before = known.clusters.find(probe.fsid);
     if (before != known.clusters.end() && before->second.forgotten) continue;
+    drop_retired_members(known, probe);
     const std::size_t room = room_for_members(known, probe);
     if (probe.quorum_nodes.size() > room)
       logging::warn("remote {} reports more ceph clusters or members than any has: only some are kept", probe.remote);

@@ -86,8 +86,9 @@ Parts last_call(const Remote& remote) {
 class Fetches {
  public:
   Async<std::vector<Resource>> join(Remote remote, Patience patience, Patience::Place place) {
+    const auto connection = co_await async::blocking([remote] { return connect_to_remote(remote); });
     std::shared_ptr<Fetch> fetch;
-    co_await patience.wait(last_call(remote), std::move(place), connect_to_remote(remote), [&] {
+    co_await patience.wait(last_call(remote), std::move(place), connection, [&] {
       fetch = find_or_begin(remote);
       return fetch->run->ended;
     });

@@ -91,18 +91,17 @@ Async<FetchedTasks> fetch_tasks(const Remote& remote, const State& state, const 
 Async<void> refresh_task_cache(std::vector<Remote> remotes, Patience patience) {
   const auto state = co_await async::blocking([] { return read_task_cache_state(); });
   const auto refresh = [&](const Remote& remote) -> Async<void> {
-    FetchedTasks fetched;
-    try {
-      fetched = co_await fetch_tasks(remote, state, patience);
+    const auto fetch = [&](const Remote& from) { return fetch_tasks(from, state, patience); };
+    auto fetched =
+        co_await async::on_all(std::span(&remote, 1), fetch);  // unlike a catch, this lets a cancellation pass
+    if (auto& tasks = fetched.front()) {
       failures.end(remote.id);
-    } catch (const std::exception&) {
-      const auto error = std::current_exception();
-      logging::log(failures.begin(remote.id, error), "could not fetch tasks from remote '{}': {}", remote.id,
-                   chain(error));
+      if (tasks->empty()) co_return;
+      co_await async::blocking([own = std::move(*tasks)] { add_tasks_to_cache(WritableTaskCache(), own, {}); });
+    } else {
+      logging::log(failures.begin(remote.id, tasks.error()), "could not fetch tasks from remote '{}': {}", remote.id,
+                   chain(tasks.error()));
     }
-    if (!fetched.empty())
-      co_await async::blocking(
-          [fetched = std::move(fetched)] { add_tasks_to_cache(WritableTaskCache(), fetched, {}); });
   };
   for (const auto& result : co_await async::on_all(remotes, refresh))
     if (!result) std::rethrow_exception(result.error());

@@ -24,27 +24,22 @@ void remove_obsolete_update_cache_file() {
     logging::error("could not clean up old remote update cache file {}: {}", kObsoleteFile, text::system_error(errno));
 }
 
-// What can't be fetched is logged, and says so.
-Async<RemoteUpdateSummary> summarize_remote(const Remote& remote, const Patience& patience) {
+// A node that fails is logged, and its summary says so.
+Async<RemoteUpdateSummary> fetch_summary(const Remote& remote, const Patience& patience) {
+  const auto connection = patience.connect(remote);
+  const auto nodes = co_await list_nodes(remote.type, connection);
+  auto found = co_await async::on_all(nodes, [&](const std::string& node) {
+    return list_node_updates_and_status(packages_of(remote.type, connection, node));
+  });
   RemoteUpdateSummary summary{.remote_type = remote.type, .status = zek::UpdateSummaryStatus::success};
-  try {
-    const auto connection = patience.connect(remote);
-    const auto summarize = [&](const std::string& node) -> Async<NodeUpdateSummary> {
-      co_return (co_await list_node_updates_and_status(packages_of(remote.type, connection, node))).summary;
-    };
-    const auto nodes = co_await list_nodes(remote.type, connection);
-    auto found = co_await async::on_all(nodes, summarize);
-    for (std::size_t i = 0; i < nodes.size(); ++i) {
-      if (!found[i])
-        logging::error("could not fetch available updates from remote '{}', node '{}': {}", remote.id, nodes[i],
-                       message_of(found[i].error()));
-      summary.nodes[nodes[i]] =
-          found[i] ? std::move(*found[i]) : NodeUpdateSummary{.status_message = chain(found[i].error())};
+  for (std::size_t i = 0; i < nodes.size(); ++i) {
+    if (found[i]) {
+      summary.nodes[nodes[i]] = std::move(found[i]->summary);
+    } else {
+      logging::error("could not fetch available updates from remote '{}', node '{}': {}", remote.id, nodes[i],
+                     message_of(found[i].error()));
+      summary.nodes[nodes[i]] = {.status_message = chain(found[i].error())};
     }
-  } catch (const std::exception&) {
-    logging::error("could not fetch available updates from remote '{}': {}", remote.id,
-                   message_of(std::current_exception()));
-    summary.status = zek::UpdateSummaryStatus::error;
   }
   co_return summary;
 }
@@ -81,18 +76,22 @@ UpdateSummary read_cached_update_summary(const std::vector<Remote>& remotes) {
 
 Async<void> refresh_remote_updates(std::vector<Remote> remotes) {
   const auto patience = Patience::of_job();
-  auto found =
-      co_await async::on_all(remotes, [&](const Remote& remote) { return summarize_remote(remote, patience); });
-  co_await async::blocking([remotes = std::move(remotes), found = std::move(found)]() mutable {
-    global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& summary) {
-      for (std::size_t i = 0; i < remotes.size(); ++i) {
-        if (!is_still_configured(remotes[i])) continue;
-        RemoteUpdateSummary& remote = summary.remotes[remotes[i].id];
-        keep_known(found[i].value(), std::move(remote));
-        remote = std::move(found[i].value());
+  auto found = co_await ask_all(std::move(remotes), [&](const Remote& of) { return fetch_summary(of, patience); });
+  for (auto& [remote, summary] : found) {
+    if (summary) continue;
+    logging::error("could not fetch available updates from remote '{}': {}", remote.id, message_of(summary.error()));
+    summary = RemoteUpdateSummary{.remote_type = remote.type, .status = zek::UpdateSummaryStatus::error};
+  }
+  co_await async::blocking([found = std::move(found)]() mutable {
+    global_cache().edit<UpdateSummary>(kKey, kName, [&](UpdateSummary& all) {
+      for (auto& [remote, summary] : found) {
+        if (!is_still_configured(remote)) continue;
+        RemoteUpdateSummary& known = all.remotes[remote.id];
+        keep_known(*summary, std::move(known));
+        known = std::move(*summary);
       }
       const auto configured = zek_config::cached_remotes_config();
-      std::erase_if(summary.remotes, [&](const auto& remote) { return !configured->find(remote.first); });
+      std::erase_if(all.remotes, [&](const auto& remote) { return !configured->find(remote.first); });
     });
     remove_obsolete_update_cache_file();
   });
