@@ -173,7 +173,7 @@ def test_a_guest_is_configured_as_the_cluster_says(console, client, east):
     assert read("qemu/100/status")["ha"] == read("lxc/103/status")["ha"] == {"managed": 0}
     assert client.request("GET", "vxq/remotes/east/qemu/100/config").json["errors"].keys() == {"state"}
 
-    east.configs[101]["cipassword"] = 314159265  # a text everywhere else
+    east.configs[101]["cipassword"] = [314159265]  # a text everywhere else
     assert outcome(client, "GET", "east/qemu/101/config?state=active")[0] == 400
     assert "near `cipassword`" in console.output and "314159265" not in console.output
 

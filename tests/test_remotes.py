@@ -48,7 +48,8 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     for url in "javascript:alert(1)", "https://", "http://x:99999":
         assert "web-url" in call("PUT", entry, {"web-url": url})["errors"]
     assert "nodes" in call("PUT", entry, {"nodes": []})["errors"]
-    assert call("PUT", entry, {**stored, "delete": ["web-url"]})["success"], "what was read can be saved"
+    settings = {name: value for name, value in stored.items() if name != "type"}  # which can't be changed
+    assert call("PUT", entry, settings | {"delete": ["web-url"]})["success"], "what was read can be saved"
     assert call("GET", f"{entry}/version")["success"]
 
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')

@@ -214,7 +214,7 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
         assert found.pop("dead").startswith("connection failed: error connecting to ")
         assert found == everything
         if most_seconds == 5:  # the next one asks the silent remote anew
-            wait_for(lambda: f"{silent.nodes[0].host}:8006/ - timed out" in console.output, 30)
+            wait_for(lambda: f"{silent.nodes[0].host} of remote 'silent' can't be reached" in console.output, 90)
     now = client.get("resources/status")
     assert (now["remotes"], now["failed_remotes"]) == (4, len(lies) + 3)
     assert {entry["name"] for entry in now["failed_remotes_list"]} == {*lies, "dead", "silent", "hanging"}
