@@ -22,16 +22,6 @@ using installer::SystemInfo;
 namespace api {
 namespace {
 
-// As it was sent: only who has a valid token learns what is wrong with it.
-struct PostedInfo {
-  OtherMembers members;
-
-  static constexpr RecordOptions options{.additional = true};
-  static constexpr auto fields() {
-    return Fields{others<&PostedInfo::members>(&describe<AnswerFetchData>::record.schema)};
-  }
-};
-
 const std::string kNobody;
 
 // Whether this file lets the token in: nobody learns from the time that it takes who isn't in it.
@@ -116,20 +106,23 @@ Answer produce_answer(const std::string& token, SystemInfo posted) {
   return answer;
 }
 
-Async<http::Response> make_response(std::string token, PostedInfo posted) {
+SystemInfo read_info(const std::string& body) {
+  try {
+    return read_json<AnswerFetchData>(body);
+  } catch (const Error& error) {
+    throw with_context(fmt::format("failed to deserialize body: {}", error.message()));
+  }
+}
+
+Async<http::Response> make_response(std::string token, http::Body body) {
   // When a whole rack boots, its machines wait here and not on threads that others need.
   static const async::Semaphore turns(1);
   std::exception_ptr failure;
   try {
-    AnswerFetchData data;
-    try {
-      data = from_value<AnswerFetchData>(posted.members);
-    } catch (const Error& error) {
-      throw with_context(fmt::format("failed to deserialize body: {}", error.message()));
-    }
+    const auto posted = co_await body.read_all(MethodOptions().most_bytes);
+    if (!posted) throw Error("Request body too large");
     const auto turn = co_await turns.acquire();
-    const Answer answer = co_await async::blocking(
-        [token, info = SystemInfo(std::move(data))]() mutable { return produce_answer(token, std::move(info)); });
+    const Answer answer = co_await async::blocking([=] { return produce_answer(token, read_info(*posted)); });
     co_return http::Response{.headers = {{"Content-Type", "application/json; charset=utf-8"}},
                              .body = write_json(answer, json::Writer::Order::declared)};
   } catch (...) {
@@ -141,7 +134,8 @@ Async<http::Response> make_response(std::string token, PostedInfo posted) {
                            .error_message = chain(failure)};
 }
 
-Async<http::Response> serve_answer(http::Request request, PostedInfo posted, RpcEnvironment) {
+// Only who has a valid token learns what is wrong with his system information: that of others isn't even read.
+Async<http::Response> serve_answer(http::Request request, NoParameters, RpcEnvironment) {
   const std::string* header = request.headers.text("Authorization");
   std::string token, refusal;
   try {
@@ -149,7 +143,7 @@ Async<http::Response> serve_answer(http::Request request, PostedInfo posted, Rpc
   } catch (const std::exception&) {
     refusal = chain(std::current_exception());  // strangers are told nothing of it
   }
-  if (refusal.empty()) co_return co_await make_response(std::move(token), std::move(posted));
+  if (refusal.empty()) co_return co_await make_response(std::move(token), std::move(request.body));
 
   const std::string bytes = sys::random_byte_vec(2);
   const int number = static_cast<unsigned char>(bytes[0]) | static_cast<unsigned char>(bytes[1]) << 8;
@@ -159,10 +153,11 @@ Async<http::Response> serve_answer(http::Request request, PostedInfo posted, Rpc
 
 }  // namespace
 
-static constexpr ApiMethod kAnswer =
-    api_method<serve_answer>({.description = "Handles the system information of a new machine to install.",
-                              .access = &world,
-                              .access_description = "Implemented through specialized bearer tokens."});
+static constexpr ApiMethod kAnswer = api_method<serve_answer>(
+    {.description = "Handles the system information of a new machine to install, which is the body.",
+     .access = &world,
+     .access_description = "Implemented through specialized bearer tokens.",
+     .takes_body = true});
 
 constinit const Router installer_answer{.post = &kAnswer};
 

@@ -2,7 +2,6 @@
 // read everything that APT reads.
 #include "access-control/user_info.hpp"
 #include "apt/repositories.hpp"
-#include "async/semaphore.hpp"
 #include "async/shared.hpp"
 #include "daemon/worker_task.hpp"
 #include "logging/log.hpp"
@@ -87,11 +86,8 @@ Async<std::vector<apt::APTUpdateInfo>> get_versions(AtHost, RpcEnvironment) {
   co_return versions;
 }
 
-// Each may take a minute, so that a crowd of them waits here and not on threads that others need.
-Async<std::string> get_changelog(GetChangelog<AtHost> parameters, RpcEnvironment) {
-  static const async::Semaphore turns(4);
-  const auto turn = co_await turns.acquire();
-  co_return co_await async::blocking([=] { return apt::run_apt_changelog(parameters.name, parameters.version); });
+std::string get_changelog(GetChangelog<AtHost> parameters, RpcEnvironment) {
+  return apt::run_apt_changelog(parameters.name, parameters.version);
 }
 
 void refresh_apt_proxy() {

@@ -1,5 +1,6 @@
 // The host's system log: in numbered lines, or by the cursors of its journal.
 #include "access-control/privileges.hpp"
+#include "async/semaphore.hpp"
 #include "http/records.hpp"
 #include "json/writer.hpp"
 #include "logging/log.hpp"
@@ -72,11 +73,15 @@ class LogReader {
  public:
   using Take = std::function<void(std::string line)>;
 
+  // Each keeps a processor busy, and may find 10 MB.
   static Async<std::shared_ptr<LogReader>> start(std::vector<std::string> arguments, Take take) {
-    return async::blocking([=] { return std::make_shared<LogReader>(arguments, take); });
+    static const async::Semaphore places({.permits = 16, .reserve = 3});
+    const auto place = co_await places.acquire();
+    co_return co_await async::blocking([=] { return std::make_shared<LogReader>(place, arguments, take); });
   }
-  LogReader(std::vector<std::string> arguments, Take take)
-      : program_({.arguments = std::move(arguments), .each_line = [take](std::string_view line, bool is_error) {
+  LogReader(async::Semaphore::Permit place, std::vector<std::string> arguments, Take take)
+      : place_(std::move(place)),
+        program_({.arguments = std::move(arguments), .each_line = [take](std::string_view line, bool is_error) {
                     if (is_error) {
                       logging::warn("{}", text::to_utf8(line));
                     } else {
@@ -97,6 +102,7 @@ class LogReader {
   }
 
  private:
+  const async::Semaphore::Permit place_;
   sys::RunningCommand program_;
 };
 
