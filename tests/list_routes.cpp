@@ -22,7 +22,7 @@ void list(const Router& router, const std::string& url) {
     if (method)
       fmt::print("{}\t{}\t{}\t{}\t{}\n", verb, url.empty() ? "/" : url, access_control::to_text(*method->access),
                  daemon_of(*method), json::quoted(method->description));
-  for (const Subdirectory& child : router.subdirectories) list(*child.router, fmt::format("{}/{}", url, child.name));
+  for (const Branch& child : router.branches) list(*child.router, fmt::format("{}/{}", url, child.name));
   if (router.match_all.router) list(*router.match_all.router, fmt::format("{}/{{{}}}", url, router.match_all.name));
 }
 

@@ -49,7 +49,8 @@ class Change {
     sys::CreateOptions options;
     std::string before;
     std::shared_ptr<void> value;
-    std::function<std::optional<sys::TemporaryFile>(const std::string& before)> write;  // nothing where it stays as it is
+    // Nothing where it stays as it is.
+    std::function<std::optional<sys::TemporaryFile>(const std::string& before)> write;
 
     void restore() const;
   };

@@ -68,7 +68,7 @@ constexpr ApiMethod kCount = router::api_method<count>({.access = &router::world
 constexpr ApiMethod kEcho = router::api_method<echo>({.access = &router::world, .takes_body = true});
 constexpr router::Router kGuest{.get = &kShow, .put = &kOpen, .post = &kEcho, .del = &kRoot};
 constexpr router::Router kGuests{.get = &kCount, .match_all = {"vmid", &kGuest}};
-constexpr auto kChildren = router::subdirectories({{"guests", &kGuests}});
+constexpr auto kChildren = router::branches({{"guests", &kGuests}});
 
 struct Users : router::UserInfo {
   bool is_superuser(std::string_view) const override { return false; }
@@ -95,7 +95,7 @@ Async<std::optional<std::string>> read_all(http::Body body) { co_return co_await
 class Rest : public testing::Test {
  protected:
   Rest() {
-    config_->api = &router::directory<kChildren>;
+    config_->api = &router::index_of<kChildren>;
     config_->check_auth = check_auth;
     config_->privileged_daemon = privileged_daemon;
     config_->base_directory = "/nowhere";

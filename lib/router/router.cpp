@@ -16,8 +16,8 @@ const Router* lookup_route(const Router& root, std::span<const std::string_view>
       here = here->match_all.router;
       continue;
     }
-    auto child = std::ranges::lower_bound(here->subdirectories, name, {}, &Subdirectory::name);
-    if (child == here->subdirectories.end() || child->name != name) return nullptr;
+    auto child = std::ranges::lower_bound(here->branches, name, {}, &Branch::name);
+    if (child == here->branches.end() || child->name != name) return nullptr;
     here = child->router;
   }
   return here;

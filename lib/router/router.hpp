@@ -1,7 +1,7 @@
 // The API tree: constant data in the shape of the URLs.
 //
-//   constexpr auto kChildren = subdirectories({{"status", &on_get<kStatus>}, {"tasks", &tasks}});
-//   constexpr Router remotes{.get = &kList, .match_all = {"id", &directory<kChildren>}};
+//   constexpr auto kChildren = branches({{"status", &on_get<kStatus>}, {"tasks", &tasks}});
+//   constexpr Router remotes{.get = &kList, .match_all = {"id", &index_of<kChildren>}};
 #pragma once
 #include <algorithm>
 #include <array>
@@ -12,7 +12,7 @@ namespace router {
 
 struct Router;
 
-struct Subdirectory {
+struct Branch {
   std::string_view name;
   const Router* router;
 };
@@ -22,15 +22,15 @@ struct Router {
   const ApiMethod* put = nullptr;
   const ApiMethod* post = nullptr;
   const ApiMethod* del = nullptr;
-  std::span<const Subdirectory> subdirectories = {};  // sorted by name
-  Subdirectory match_all = {};                        // any name continues here, as the value of the named parameter
+  std::span<const Branch> branches = {};  // sorted by name
+  Branch match_all = {};                  // any name continues here, as the value of the named parameter
 };
 
 template <std::size_t N>
-constexpr std::array<Subdirectory, N> subdirectories(const Subdirectory (&list)[N]) {
+constexpr std::array<Branch, N> branches(const Branch (&list)[N]) {
   auto sorted = std::to_array(list);
-  std::ranges::sort(sorted, {}, &Subdirectory::name);
-  if (std::ranges::adjacent_find(sorted, {}, &Subdirectory::name) != sorted.end()) throw "a directory is given twice";
+  std::ranges::sort(sorted, {}, &Branch::name);
+  if (std::ranges::adjacent_find(sorted, {}, &Branch::name) != sorted.end()) throw "a branch is given twice";
   return sorted;
 }
 
@@ -58,16 +58,16 @@ struct IndexEntry {
 template <const auto& Children, class Parameters>
 std::vector<IndexEntry> list_children(Parameters, RpcEnvironment) {
   std::vector<IndexEntry> entries;
-  for (const Subdirectory& child : Children) entries.push_back({std::string(child.name)});
+  for (const Branch& child : Children) entries.push_back({std::string(child.name)});
   return entries;
 }
 
 template <const auto& Children, class Parameters = AnyParameters>
-inline constexpr ApiMethod directory_index =
+inline constexpr ApiMethod branch_index =
     api_method<list_children<Children, Parameters>>({.description = "Directory index.", .access = &anybody});
 
 template <const auto& Children>
-inline constexpr Router directory{.get = &directory_index<Children>, .subdirectories = Children};
+inline constexpr Router index_of{.get = &branch_index<Children>, .branches = Children};
 
 template <const ApiMethod& Method>
 inline constexpr Router on_get{.get = &Method};

@@ -44,14 +44,14 @@ constexpr ApiMethod kGreetInWriting = api_method<greet_in_writing>({.description
 constexpr ApiMethod kFail = api_method<fail>({.description = "Fail."});
 constexpr Router kPerson{.get = &kGreet, .put = &kGreetInWriting, .post = &kFail};
 constexpr Router kPeople{.match_all = {"name", &kPerson}};
-constexpr auto kChildren = subdirectories({{"people", &kPeople}, {"doors", &kPerson}});
+constexpr auto kChildren = branches({{"people", &kPeople}, {"doors", &kPerson}});
 
 std::string call(std::string_view http_method, std::string_view path) {
   PathParameters parameters;
   std::vector<std::string_view> components;
   for (std::string_view piece : text::split(path, '/'))
     if (!piece.empty()) components.push_back(piece);
-  const ApiMethod* method = lookup_method(directory<kChildren>, components, http_method, parameters);
+  const ApiMethod* method = lookup_method(index_of<kChildren>, components, http_method, parameters);
   if (!method) return "nothing there";
   RpcEnvironment env(RpcEnvironmentType::command_line);
   env.set_auth_id("root@pam");

@@ -53,7 +53,7 @@ void find_places(const router::Permission& access, std::set<std::string>& places
 void find_places(const router::Router& router, std::set<std::string>& places) {
   for (const auto* method : {router.get, router.put, router.post, router.del})
     if (method) find_places(*method->access, places);
-  for (const auto& child : router.subdirectories) find_places(*child.router, places);
+  for (const auto& child : router.branches) find_places(*child.router, places);
   if (router.match_all.router) find_places(*router.match_all.router, places);
 }
 

@@ -1,5 +1,5 @@
 // Where on a remote a method works, as its first parameters, and the rights that callers need there. One name is one
-// right in all directories, so that a row may be copied from one to another.
+// right in all branches, so that a row may be copied from one to another.
 #pragma once
 #include "access-control/privileges.hpp"
 #include "router/permission.hpp"

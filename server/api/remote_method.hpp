@@ -1,4 +1,4 @@
-// The methods of one remote. Most of them hand a single call on to it, and are one row in the table of their directory:
+// The methods of one remote. Most of them hand a single call on to it, and are one row in the table of their branch:
 //
 //   {"status", &remote_get<"Get the node's status.", kMayAuditNode, hand_on<vxq::get_node_status>>},
 //

@@ -104,14 +104,14 @@ template <class Task>
 inline constexpr router::ApiMethod kStopTask = router::api_method<stop_task<Task>>({.access = &kMayManageRemote});
 
 template <class Task>
-inline constexpr auto kTaskDirectories =
-    router::subdirectories({{"log", &router::on_get<kTaskLog<Task>>}, {"status", &router::on_get<kTaskStatus<Task>>}});
+inline constexpr auto kTaskBranches =
+    router::branches({{"log", &router::on_get<kTaskLog<Task>>}, {"status", &router::on_get<kTaskStatus<Task>>}});
 
 }  // namespace detail
 
 template <class Task>
-inline constexpr router::Router remote_task{.get = &router::directory_index<detail::kTaskDirectories<Task>>,
+inline constexpr router::Router remote_task{.get = &router::branch_index<detail::kTaskBranches<Task>>,
                                             .del = &detail::kStopTask<Task>,
-                                            .subdirectories = detail::kTaskDirectories<Task>};
+                                            .branches = detail::kTaskBranches<Task>};
 
 }  // namespace api

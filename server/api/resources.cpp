@@ -197,12 +197,12 @@ static constexpr ApiMethod kTopEntities = api_method<list_top_entities>(
 static constexpr ApiMethod kSubscriptions = api_method<get_subscription_status>(
     {.description = "Returns the subscription status of the remotes", .access = &anybody});
 
-static constexpr auto kDirectories = subdirectories({{"list", &on_get<kList>},
-                                                     {"location-info", &on_get<kLocations>},
-                                                     {"status", &on_get<kStatus>},
-                                                     {"subscription", &on_get<kSubscriptions>},
-                                                     {"top-entities", &on_get<kTopEntities>}});
+static constexpr auto kBranches = branches({{"list", &on_get<kList>},
+                                            {"location-info", &on_get<kLocations>},
+                                            {"status", &on_get<kStatus>},
+                                            {"subscription", &on_get<kSubscriptions>},
+                                            {"top-entities", &on_get<kTopEntities>}});
 
-constinit const Router resources = directory<kDirectories>;
+constinit const Router resources = index_of<kBranches>;
 
 }  // namespace api

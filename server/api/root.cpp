@@ -14,19 +14,19 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"access", &access},
-                                                     {"auto-install", &auto_installer},
-                                                     {"ceph", &ceph_directory},
-                                                     {"config", &config_directory},
-                                                     {"dqz", &dqz_directory},
-                                                     {"nodes", &nodes},
-                                                     {"ping", &ping},
-                                                     {"remotes", &remotes},
-                                                     {"resources", &resources},
-                                                     {"sdn", &sdn},
-                                                     {"version", &version},
-                                                     {"vxq", &vxq_directory}});
+static constexpr auto kBranches = branches({{"access", &access},
+                                            {"auto-install", &auto_installer},
+                                            {"ceph", &ceph_branch},
+                                            {"config", &config_branch},
+                                            {"dqz", &dqz_branch},
+                                            {"nodes", &nodes},
+                                            {"ping", &ping},
+                                            {"remotes", &remotes},
+                                            {"resources", &resources},
+                                            {"sdn", &sdn},
+                                            {"version", &version},
+                                            {"vxq", &vxq_branch}});
 
-constinit const Router root{.get = &directory_index<kDirectories, NoParameters>, .subdirectories = kDirectories};
+constinit const Router root{.get = &branch_index<kBranches, NoParameters>, .branches = kBranches};
 
 }  // namespace api

@@ -12,14 +12,14 @@ namespace commands {
 
 // Of the API only what commands call. With all of it, the program would load twice as many libraries and take twice as
 // long to start, which it does whenever somebody presses Tab.
-static constexpr auto kConfig = subdirectories({{"acme", &api::acme_directory}});
-static constexpr auto kDirectories =
-    subdirectories({{"config", &directory<kConfig>}, {"nodes", &api::nodes}, {"remotes", &api::remotes}});
+static constexpr auto kConfig = branches({{"acme", &api::acme_branch}});
+static constexpr auto kBranches =
+    branches({{"config", &index_of<kConfig>}, {"nodes", &api::nodes}, {"remotes", &api::remotes}});
 
 const ApiMethod& api_method_at(std::string_view verb_and_path) {
   const std::size_t blank = verb_and_path.find(' ');
   PathParameters names;
-  const auto* method = lookup_method(directory<kDirectories>, text::split(verb_and_path.substr(blank + 1), '/'),
+  const auto* method = lookup_method(index_of<kBranches>, text::split(verb_and_path.substr(blank + 1), '/'),
                                      verb_and_path.substr(0, blank), names);
   if (!method) throw Error("no API method {} in the directories of server/commands/calls.cpp", verb_and_path);
   return *method;

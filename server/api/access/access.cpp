@@ -4,15 +4,15 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"acl", &acl},
-                                                     {"domains", &domains},
-                                                     {"openid", &openid_logins},
-                                                     {"permissions", &permissions},
-                                                     {"roles", &roles},
-                                                     {"tfa", &second_factors},
-                                                     {"ticket", &ticket},
-                                                     {"users", &users}});
+static constexpr auto kBranches = branches({{"acl", &acl},
+                                            {"domains", &domains},
+                                            {"openid", &openid_logins},
+                                            {"permissions", &permissions},
+                                            {"roles", &roles},
+                                            {"tfa", &second_factors},
+                                            {"ticket", &ticket},
+                                            {"users", &users}});
 
-constinit const Router access = directory<kDirectories>;
+constinit const Router access = index_of<kBranches>;
 
 }  // namespace api

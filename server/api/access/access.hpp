@@ -1,4 +1,4 @@
-// Logins, users and what they may do, a source file for each directory.
+// Logins, users and what they may do, a source file for each branch.
 #pragma once
 #include "router/router.hpp"
 

@@ -82,8 +82,8 @@ static constexpr ApiMethod kList = api_method<list_domains>(
 static constexpr ApiMethod kSync = api_method<sync_realm>(
     {.description = "Synchronize users of a given realm", .access = &kMayEditUsers, .is_protected = true});
 
-static constexpr auto kDirectories = subdirectories({{"sync", &on_post<kSync>}});
-static constexpr Router kRealm{.subdirectories = kDirectories};
+static constexpr auto kBranches = branches({{"sync", &on_post<kSync>}});
+static constexpr Router kRealm{.branches = kBranches};
 
 constinit const Router domains{.get = &kList, .match_all = {"realm", &kRealm}};
 

@@ -153,10 +153,10 @@ constexpr ApiMethod kFinish =
                               .is_protected = true,
                               .reload_timezone = true});
 
-constexpr auto kDirectories = subdirectories({{"auth-url", &on_post<kStart>}, {"login", &on_post<kFinish>}});
+constexpr auto kBranches = branches({{"auth-url", &on_post<kStart>}, {"login", &on_post<kFinish>}});
 
 }  // namespace
 
-constinit const Router openid_logins = directory<kDirectories>;
+constinit const Router openid_logins = index_of<kBranches>;
 
 }  // namespace api

@@ -233,8 +233,8 @@ static constexpr ApiMethod kUpdate = api_method<update_user>(
 static constexpr ApiMethod kDelete = api_method<delete_user>(
     {.description = "Remove a user from the configuration file.", .access = &kMayEditUser, .is_protected = true});
 
-static constexpr auto kDirectories = subdirectories({{"token", &user_tokens}});
-static constexpr Router kUser{.get = &kRead, .put = &kUpdate, .del = &kDelete, .subdirectories = kDirectories};
+static constexpr auto kBranches = branches({{"token", &user_tokens}});
+static constexpr Router kUser{.get = &kRead, .put = &kUpdate, .del = &kDelete, .branches = kBranches};
 
 constinit const Router users{.get = &kList, .post = &kCreate, .match_all = {"userid", &kUser}};
 

@@ -4,11 +4,11 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"answer", &installer_answer},
-                                                     {"installations", &installations},
-                                                     {"prepared", &prepared_configs},
-                                                     {"tokens", &answer_tokens}});
+static constexpr auto kBranches = branches({{"answer", &installer_answer},
+                                            {"installations", &installations},
+                                            {"prepared", &prepared_configs},
+                                            {"tokens", &answer_tokens}});
 
-constinit const Router auto_installer = directory<kDirectories>;
+constinit const Router auto_installer = index_of<kBranches>;
 
 }  // namespace api

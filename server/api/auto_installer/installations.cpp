@@ -66,8 +66,8 @@ static constexpr ApiMethod kReport = api_method<take_report>(
      .access_description = "Authenticated through the per-installation token issued together with the answer.",
      .most_bytes = 4 << 20});
 
-static constexpr auto kReports = subdirectories({{"post-hook", &on_post<kReport>}});
-static constexpr Router kInstallation{.del = &kDelete, .subdirectories = kReports};
+static constexpr auto kReports = branches({{"post-hook", &on_post<kReport>}});
+static constexpr Router kInstallation{.del = &kDelete, .branches = kReports};
 constinit const Router installations{.get = &kList, .match_all = {"uuid", &kInstallation}};
 
 }  // namespace api

@@ -4,8 +4,8 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"clusters", &ceph_clusters}});
+static constexpr auto kBranches = branches({{"clusters", &ceph_clusters}});
 
-constinit const Router ceph_directory = directory<kDirectories>;
+constinit const Router ceph_branch = index_of<kBranches>;
 
 }  // namespace api

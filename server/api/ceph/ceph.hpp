@@ -3,6 +3,6 @@
 
 namespace api {
 
-extern const router::Router ceph_directory, ceph_clusters;
+extern const router::Router ceph_branch, ceph_clusters;
 
 }  // namespace api

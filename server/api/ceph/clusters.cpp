@@ -205,7 +205,7 @@ static constexpr ApiMethod kSummary = api_method<get_summary>(
                     "The fullest pool and the version are asked for each time, and left out where that fails.",
      .access = &anybody});
 
-static constexpr auto kDirectories = subdirectories({
+static constexpr auto kBranches = branches({
     {"flags", &ceph_get<"Cluster-wide Ceph flags.", vxq::list_ceph_flags, "failed to read flags">},
     {"fs", &ceph_get<"List the cluster's CephFS file systems.", vxq::list_ceph_fs, "failed to list file systems">},
     {"mds", &ceph_get<"List the cluster's Ceph metadata servers (MDS).", vxq::list_ceph_mds,
@@ -218,6 +218,6 @@ static constexpr auto kDirectories = subdirectories({
     {"summary", &on_get<kSummary>},
 });
 
-constinit const Router ceph_clusters{.get = &kList, .match_all = {"cluster", &directory<kDirectories>}};
+constinit const Router ceph_clusters{.get = &kList, .match_all = {"cluster", &index_of<kBranches>}};
 
 }  // namespace api

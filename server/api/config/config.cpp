@@ -7,12 +7,12 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"access", &config_access},
-                                                     {"acme", &acme_directory},
-                                                     {"certificate", &certificate_settings},
-                                                     {"notes", &notes},
-                                                     {"views", &views}});
+static constexpr auto kBranches = branches({{"access", &config_access},
+                                            {"acme", &acme_branch},
+                                            {"certificate", &certificate_settings},
+                                            {"notes", &notes},
+                                            {"views", &views}});
 
-constinit const Router config_directory = directory<kDirectories>;
+constinit const Router config_branch = index_of<kBranches>;
 
 }  // namespace api

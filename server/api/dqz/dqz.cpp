@@ -7,11 +7,11 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"probe-tls", &probe_backup_server},
-                                                     {"realms", &realms_of_backup_server},
-                                                     {"remotes", &backup_servers},
-                                                     {"scan", &scan_backup_server}});
+static constexpr auto kBranches = branches({{"probe-tls", &probe_backup_server},
+                                            {"realms", &realms_of_backup_server},
+                                            {"remotes", &backup_servers},
+                                            {"scan", &scan_backup_server}});
 
-constinit const Router dqz_directory = directory<kDirectories>;
+constinit const Router dqz_branch = index_of<kBranches>;
 
 }  // namespace api

@@ -4,6 +4,6 @@
 
 namespace api {
 
-extern const router::Router dqz_directory, backup_servers, backup_server_tasks;
+extern const router::Router dqz_branch, backup_servers, backup_server_tasks;
 
 }  // namespace api

@@ -87,25 +87,25 @@ Async<Records> list_snapshots(ListSnapshots at, RpcEnvironment) {
 static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
 static constexpr ApiMethod kSnapshots = api_method<list_snapshots>({.access = &kMayAuditDatastore});
 
-static constexpr auto kDatastoreDirectories =
-    subdirectories({{"namespaces", &remote_get<"List the namespaces of DQZ remote's datastore.", kMayAuditDatastore,
-                                               hand_on<dqz::list_dqz_namespaces, DatstoreListNamespaces>>},
-                    {"rrddata", &datastore_rrddata},
-                    {"snapshots", &on_get<kSnapshots>}});
+static constexpr auto kDatastoreBranches =
+    branches({{"namespaces", &remote_get<"List the namespaces of DQZ remote's datastore.", kMayAuditDatastore,
+                                         hand_on<dqz::list_dqz_namespaces, DatstoreListNamespaces>>},
+              {"rrddata", &datastore_rrddata},
+              {"snapshots", &on_get<kSnapshots>}});
 
 static constexpr Router kDatastores{
     .get = &remote_method<"List the DQZ remote's datastores.", kMayAuditRemote, hand_on<dqz::list_dqz_datastores>>,
-    .match_all = {"datastore", &directory<kDatastoreDirectories>}};
-static constexpr auto kNodeDirectories =
-    subdirectories({{"apt", &remote_apt}, {"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
-static constexpr Router kNodes{.match_all = {"node", &directory<kNodeDirectories>}};
-static constexpr auto kDirectories = subdirectories(
+    .match_all = {"datastore", &index_of<kDatastoreBranches>}};
+static constexpr auto kNodeBranches =
+    branches({{"apt", &remote_apt}, {"termproxy", &remote_termproxy}, {"vncwebsocket", &remote_vncwebsocket}});
+static constexpr Router kNodes{.match_all = {"node", &index_of<kNodeBranches>}};
+static constexpr auto kBranches = branches(
     {{"datastore", &kDatastores},
      {"nodes", &kNodes},
      {"rrddata", &backup_server_rrddata},
      {"status", &remote_get<"Get status for the DQZ remote", kMayAuditRemote, hand_on<dqz::get_dqz_node_status>>},
      {"tasks", &backup_server_tasks}});
 
-constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &directory<kDirectories>}};
+constinit const Router backup_servers{.get = &kList, .match_all = {"remote", &index_of<kBranches>}};
 
 }  // namespace api

@@ -149,10 +149,10 @@ constexpr ApiMethod kVersions =
 
 constexpr Router kUpdateDirectory{.get = &kUpdates, .post = &kUpdate},
     kRepositoriesDirectory{.get = &kRepositories, .put = &kAddRepository, .post = &kChangeRepository};
-constexpr auto kDirectories = subdirectories({{"changelog", &on_get<kChangelog>},
-                                              {"repositories", &kRepositoriesDirectory},
-                                              {"update", &kUpdateDirectory},
-                                              {"versions", &on_get<kVersions>}});
+constexpr auto kBranches = branches({{"changelog", &on_get<kChangelog>},
+                                     {"repositories", &kRepositoriesDirectory},
+                                     {"update", &kUpdateDirectory},
+                                     {"versions", &on_get<kVersions>}});
 
 }  // namespace
 
@@ -160,6 +160,6 @@ void set_apt_proxy(const zek_config::NodeConfig& config) {
   apt::update_apt_proxy_config(config.http_proxy().transform(http::proxy_url_string));
 }
 
-constinit const Router node_apt = directory<kDirectories>;
+constinit const Router node_apt = index_of<kBranches>;
 
 }  // namespace api

@@ -75,12 +75,11 @@ constexpr ApiMethod kRenew = api_method<renew>(
      .is_protected = true});
 
 constexpr Router kCustom{.post = &kUpload, .del = &kRemove}, kCertificate{.put = &kRenew, .post = &kOrder};
-constexpr auto kOrdered = subdirectories({{"certificate", &kCertificate}});
-constexpr auto kDirectories =
-    subdirectories({{"acme", &directory<kOrdered>}, {"custom", &kCustom}, {"info", &on_get<kInfo>}});
+constexpr auto kOrdered = branches({{"certificate", &kCertificate}});
+constexpr auto kBranches = branches({{"acme", &index_of<kOrdered>}, {"custom", &kCustom}, {"info", &on_get<kInfo>}});
 
 }  // namespace
 
-constinit const Router node_certificates = directory<kDirectories>;
+constinit const Router node_certificates = index_of<kBranches>;
 
 }  // namespace api

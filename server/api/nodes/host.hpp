@@ -1,4 +1,4 @@
-// The directories of this host's API, a source file each.
+// The branches of this host's API, a source file each.
 #pragma once
 #include "access-control/privileges.hpp"
 #include "router/router.hpp"
@@ -17,7 +17,7 @@ struct AtHost {
   static constexpr auto fields() { return schema::Fields{schema::field<&AtHost::node>(zek::kNode)}; }
 };
 
-// Rights that several directories need. One name is one right, so that a row may be copied from one to another.
+// Rights that several branches need. One name is one right, so that a row may be copied from one to another.
 inline constexpr auto kMayAuditSystem = router::privilege("system", access_control::kSystemAudit);
 inline constexpr auto kMayModifySystem = router::privilege("system", access_control::kSystemModify);
 inline constexpr auto kMayAuditStatus = router::privilege("system/status", access_control::kSystemAudit);

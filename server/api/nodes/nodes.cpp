@@ -22,23 +22,23 @@ std::vector<NodeEntry> list_nodes(NoParameters, RpcEnvironment) { return {{sys::
 
 }  // namespace
 
-static constexpr auto kDirectories = subdirectories({{"apt", &node_apt},
-                                                     {"certificates", &node_certificates},
-                                                     {"config", &node_config},
-                                                     {"dns", &node_dns},
-                                                     {"journal", &node_journal},
-                                                     {"network", &node_network},
-                                                     {"report", &node_report},
-                                                     {"rrddata", &host_rrddata},
-                                                     {"sdn", &node_sdn},
-                                                     {"status", &node_status},
-                                                     {"syslog", &node_syslog},
-                                                     {"tasks", &node_tasks},
-                                                     {"termproxy", &node_termproxy},
-                                                     {"time", &node_time},
-                                                     {"vncwebsocket", &node_vncwebsocket}});
+static constexpr auto kBranches = branches({{"apt", &node_apt},
+                                            {"certificates", &node_certificates},
+                                            {"config", &node_config},
+                                            {"dns", &node_dns},
+                                            {"journal", &node_journal},
+                                            {"network", &node_network},
+                                            {"report", &node_report},
+                                            {"rrddata", &host_rrddata},
+                                            {"sdn", &node_sdn},
+                                            {"status", &node_status},
+                                            {"syslog", &node_syslog},
+                                            {"tasks", &node_tasks},
+                                            {"termproxy", &node_termproxy},
+                                            {"time", &node_time},
+                                            {"vncwebsocket", &node_vncwebsocket}});
 static constexpr ApiMethod kList = api_method<list_nodes>({.description = "List Nodes (only for compatibility)"});
 
-constinit const Router nodes{.get = &kList, .match_all = {"node", &directory<kDirectories>}};
+constinit const Router nodes{.get = &kList, .match_all = {"node", &index_of<kBranches>}};
 
 }  // namespace api

@@ -37,14 +37,14 @@ Async<T> require_support(Async<T> answer, std::string remote, std::string_view c
 
 }  // namespace
 
-static constexpr auto kZoneDirectories = subdirectories({
+static constexpr auto kZoneBranches = branches({
     {"ip-vrf", &remote_get<"Get the IP-VRF for an EVPN zone for a node on a given remote", superuser,
                            [](const VxqClient& cluster, InZone at) {
                              return require_support(cluster(vxq::get_sdn_zone_ip_vrf, at.node, at.zone), at.remote,
                                                     "zone ip-vrf");
                            }>},
 });
-static constexpr auto kVnetDirectories = subdirectories({
+static constexpr auto kVnetBranches = branches({
     {"mac-vrf", &remote_get<"Get the MAC-VRF for an EVPN vnet for a node on a given remote", superuser,
                             [](const VxqClient& cluster, InVnet at) {
                               return require_support(cluster(vxq::get_sdn_vnet_mac_vrf, at.node, at.vnet), at.remote,
@@ -52,10 +52,10 @@ static constexpr auto kVnetDirectories = subdirectories({
                             }>},
 });
 
-static constexpr Router kZones{.match_all = {"zone", &directory<kZoneDirectories>}},
-    kVnets{.match_all = {"vnet", &directory<kVnetDirectories>}};
-static constexpr auto kDirectories = subdirectories({{"vnets", &kVnets}, {"zones", &kZones}});
+static constexpr Router kZones{.match_all = {"zone", &index_of<kZoneBranches>}},
+    kVnets{.match_all = {"vnet", &index_of<kVnetBranches>}};
+static constexpr auto kBranches = branches({{"vnets", &kVnets}, {"zones", &kZones}});
 
-constinit const Router node_sdn = directory<kDirectories>;
+constinit const Router node_sdn = index_of<kBranches>;
 
 }  // namespace api

@@ -238,9 +238,8 @@ static constexpr ApiMethod kLog = api_method<read_task_log>(
 static constexpr ApiMethod kStatus = api_method<get_task_status>(
     {.description = "Get task status.", .access = &anybody, .access_description = kAccessRule});
 
-static constexpr auto kTaskDirectories = subdirectories({{"log", &on_get<kLog>}, {"status", &on_get<kStatus>}});
-static constexpr Router kTask{
-    .get = &directory_index<kTaskDirectories>, .del = &kStop, .subdirectories = kTaskDirectories};
+static constexpr auto kTaskBranches = branches({{"log", &on_get<kLog>}, {"status", &on_get<kStatus>}});
+static constexpr Router kTask{.get = &branch_index<kTaskBranches>, .del = &kStop, .branches = kTaskBranches};
 
 constinit const Router node_tasks{.get = &kList, .match_all = {"upid", &kTask}};
 

@@ -27,8 +27,8 @@ static constexpr ApiMethod kStatus = api_method<get_status>({.description = "Rea
 static constexpr ApiMethod kTrigger = api_method<trigger>(
     {.description = "Trigger metric collection for a provided remote or for all remotes if no remote is passed."});
 
-static constexpr auto kDirectories = subdirectories({{"status", &on_get<kStatus>}, {"trigger", &on_post<kTrigger>}});
+static constexpr auto kBranches = branches({{"status", &on_get<kStatus>}, {"trigger", &on_post<kTrigger>}});
 
-constinit const Router metric_collection{.subdirectories = kDirectories};
+constinit const Router metric_collection{.branches = kBranches};
 
 }  // namespace api

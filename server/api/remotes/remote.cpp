@@ -97,12 +97,12 @@ static constexpr ApiMethod kProbe = api_method<probe_node>(
                     "the remote's nodes, after the user has confirmed it.",
      .access = &kMayAuditEntry});
 
-static constexpr auto kDirectories = subdirectories({{"config", &on_get<kConfig>},
-                                                     {"probe-certificate", &on_post<kProbe>},
-                                                     {"rrddata", &remote_rrddata},
-                                                     {"version", &on_get<kVersion>}});
+static constexpr auto kBranches = branches({{"config", &on_get<kConfig>},
+                                            {"probe-certificate", &on_post<kProbe>},
+                                            {"rrddata", &remote_rrddata},
+                                            {"version", &on_get<kVersion>}});
 static constexpr Router kRemote{
-    .get = &directory_index<kDirectories>, .put = &kUpdate, .del = &kRemove, .subdirectories = kDirectories};
+    .get = &branch_index<kBranches>, .put = &kUpdate, .del = &kRemove, .branches = kBranches};
 
 constinit const Router remote{.get = &kList, .post = &kAdd, .match_all = {"id", &kRemote}};
 

@@ -4,11 +4,11 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories = subdirectories({{"metric-collection", &metric_collection},
-                                                     {"remote", &remote},
-                                                     {"tasks", &remote_tasks},
-                                                     {"updates", &remote_updates}});
+static constexpr auto kBranches = branches({{"metric-collection", &metric_collection},
+                                            {"remote", &remote},
+                                            {"tasks", &remote_tasks},
+                                            {"updates", &remote_updates}});
 
-constinit const Router remotes = directory<kDirectories>;
+constinit const Router remotes = index_of<kBranches>;
 
 }  // namespace api

@@ -1,4 +1,4 @@
-// Everything about the remotes, a source file for each directory.
+// Everything about the remotes, a source file for each branch.
 #pragma once
 #include "router/router.hpp"
 

@@ -213,9 +213,9 @@ static constexpr ApiMethod kRefresh = api_method<refresh_remote_tasks>(
      .access = &anybody,
      .access_description = "Resource.Modify privileges are needed on /resource/{remote}"});
 
-static constexpr auto kDirectories =
-    subdirectories({{"list", &on_get<kList>}, {"refresh", &on_post<kRefresh>}, {"statistics", &on_get<kStatistics>}});
+static constexpr auto kBranches =
+    branches({{"list", &on_get<kList>}, {"refresh", &on_post<kRefresh>}, {"statistics", &on_get<kStatistics>}});
 
-constinit const Router remote_tasks = directory<kDirectories>;
+constinit const Router remote_tasks = index_of<kBranches>;
 
 }  // namespace api

@@ -74,9 +74,9 @@ static constexpr ApiMethod kSummary =
                              .access_description = kAccess});
 static constexpr ApiMethod kRefresh = api_method<refresh>(
     {.description = "Refresh the update summary of all remotes.", .access = &anybody, .access_description = kAccess});
-static constexpr auto kDirectories = subdirectories({{"refresh", &on_post<kRefresh>}, {"summary", &on_get<kSummary>}});
+static constexpr auto kBranches = branches({{"refresh", &on_post<kRefresh>}, {"summary", &on_get<kSummary>}});
 
-constinit const Router remote_updates = directory<kDirectories>;
+constinit const Router remote_updates = index_of<kBranches>;
 
 static constexpr ApiMethod kUpdates = api_method<list_updates>(
     {.description = "List available APT updates for a remote VXQ node.", .access = &kMayModifyNodeSystem});
@@ -88,9 +88,9 @@ static constexpr ApiMethod kChangelog =
 static constexpr ApiMethod kRepositories =
     api_method<get_repositories>({.description = "Get configured APT repositories.", .access = &kMayAuditNodeSystem});
 static constexpr Router kUpdateDirectory{.get = &kUpdates, .post = &kUpdate};
-static constexpr auto kAptDirectories = subdirectories(
+static constexpr auto kAptBranches = branches(
     {{"changelog", &on_get<kChangelog>}, {"repositories", &on_get<kRepositories>}, {"update", &kUpdateDirectory}});
 
-constinit const Router remote_apt = directory<kAptDirectories>;
+constinit const Router remote_apt = index_of<kAptBranches>;
 
 }  // namespace api

@@ -5,9 +5,9 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories =
-    subdirectories({{"controllers", &sdn_controllers}, {"vnets", &sdn_vnets}, {"zones", &sdn_zones}});
+static constexpr auto kBranches =
+    branches({{"controllers", &sdn_controllers}, {"vnets", &sdn_vnets}, {"zones", &sdn_zones}});
 
-constinit const Router sdn = directory<kDirectories>;
+constinit const Router sdn = index_of<kBranches>;
 
 }  // namespace api

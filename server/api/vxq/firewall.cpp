@@ -12,7 +12,7 @@ static constexpr Router kClusterOptions{
     .get = &remote_method<"Get cluster firewall options.", kMayAuditRemote, hand_on<vxq::get_cluster_firewall_options>>,
     .put = &remote_method<"Update cluster firewall configuration", kMayModifyRemoteSystem,
                           hand_on<vxq::update_cluster_firewall_options>>};
-static constexpr auto kClusterDirectories = subdirectories({
+static constexpr auto kClusterBranches = branches({
     {"options", &kClusterOptions},
     {"rules", &remote_get<"Get cluster firewall rules.", kMayAuditRemote, hand_on<vxq::list_cluster_firewall_rules>>},
     {"status", &cluster_firewall_status},
@@ -22,7 +22,7 @@ static constexpr Router kNodeOptions{
     .get = &remote_method<"Get nodes firewall options.", kMayAuditRemote, hand_on<vxq::get_node_firewall_options>>,
     .put = &remote_method<"Update a nodes firewall configuration", kMayModifyRemote,
                           hand_on<vxq::update_node_firewall_options>>};
-static constexpr auto kNodeDirectories = subdirectories({
+static constexpr auto kNodeBranches = branches({
     {"options", &kNodeOptions},
     {"rules", &remote_get<"Get node firewall rules.", kMayAuditRemote, hand_on<vxq::list_node_firewall_rules>>},
     {"status", &node_firewall_status},
@@ -31,7 +31,7 @@ static constexpr auto kNodeDirectories = subdirectories({
 static constexpr Router kMachineOptions{
     .get = &remote_method<"Get QEMU firewall options.", kMayAuditGuest, hand_on<vxq::get_qemu_firewall_options>>,
     .put = &remote_method<"Update QEMU firewall options", kMayModifyGuest, hand_on<vxq::update_qemu_firewall_options>>};
-static constexpr auto kMachineDirectories = subdirectories({
+static constexpr auto kMachineBranches = branches({
     {"options", &kMachineOptions},
     {"rules", &remote_get<"Get QEMU firewall rules.", kMayAuditGuest, hand_on<vxq::list_qemu_firewall_rules>>},
 });
@@ -39,14 +39,14 @@ static constexpr auto kMachineDirectories = subdirectories({
 static constexpr Router kContainerOptions{
     .get = &remote_method<"Get LXC firewall options.", kMayAuditGuest, hand_on<vxq::get_lxc_firewall_options>>,
     .put = &remote_method<"Update LXC firewall options", kMayModifyGuest, hand_on<vxq::update_lxc_firewall_options>>};
-static constexpr auto kContainerDirectories = subdirectories({
+static constexpr auto kContainerBranches = branches({
     {"options", &kContainerOptions},
     {"rules", &remote_get<"Get LXC firewall rules.", kMayAuditGuest, hand_on<vxq::list_lxc_firewall_rules>>},
 });
 
-constinit const Router cluster_firewall = directory<kClusterDirectories>;
-constinit const Router node_firewall = directory<kNodeDirectories>;
-constinit const Router machine_firewall = directory<kMachineDirectories>;
-constinit const Router container_firewall = directory<kContainerDirectories>;
+constinit const Router cluster_firewall = index_of<kClusterBranches>;
+constinit const Router node_firewall = index_of<kNodeBranches>;
+constinit const Router machine_firewall = index_of<kMachineBranches>;
+constinit const Router container_firewall = index_of<kContainerBranches>;
 
 }  // namespace api

@@ -69,7 +69,7 @@ static constexpr ApiMethod kListContainers = api_method<
 
 // Snapshots.
 
-static constexpr auto kMachineSnapshotDirectories = subdirectories({
+static constexpr auto kMachineSnapshotBranches = branches({
     {"config", &remote_put<"Update a remote qemu vm snapshot's description. This is synchronous (no worker task).",
                            kMayManageGuest, hand_on<vxq::update_qemu_snapshot_config, InSnapshot>>},
     {"rollback",
@@ -81,14 +81,14 @@ static constexpr auto kMachineSnapshotDirectories = subdirectories({
 static constexpr Router kMachineSnapshot{
     .del = &remote_method<"Delete a snapshot of a remote qemu vm.", kMayManageGuest,
                           hand_on<vxq::delete_qemu_snapshot, InSnapshot>>,
-    .subdirectories = kMachineSnapshotDirectories};
+    .branches = kMachineSnapshotBranches};
 static constexpr Router kMachineSnapshots{
     .get = &remote_method<"List the snapshots of a remote qemu vm.", kMayAuditGuest, hand_on<vxq::list_qemu_snapshots>>,
     .post =
         &remote_method<"Create a snapshot of a remote qemu vm.", kMayManageGuest, hand_on<vxq::create_qemu_snapshot>>,
     .match_all = {"snapname", &kMachineSnapshot}};
 
-static constexpr auto kContainerSnapshotDirectories = subdirectories({
+static constexpr auto kContainerSnapshotBranches = branches({
     {"config",
      &remote_put<"Update a remote lxc container snapshot's description. This is synchronous (no worker task).",
                  kMayManageGuest, hand_on<vxq::update_lxc_snapshot_config, InSnapshot>>},
@@ -100,14 +100,14 @@ static constexpr auto kContainerSnapshotDirectories = subdirectories({
 static constexpr Router kContainerSnapshot{
     .del = &remote_method<"Delete a snapshot of a remote lxc container.", kMayManageGuest,
                           hand_on<vxq::delete_lxc_snapshot, InSnapshot>>,
-    .subdirectories = kContainerSnapshotDirectories};
+    .branches = kContainerSnapshotBranches};
 static constexpr Router kContainerSnapshots{.get = &remote_method<"List the snapshots of a remote lxc container.",
                                                                   kMayAuditGuest, hand_on<vxq::list_lxc_snapshots>>,
                                             .post = &remote_method<"Create a snapshot of a remote lxc container.",
                                                                    kMayManageGuest, hand_on<vxq::create_lxc_snapshot>>,
                                             .match_all = {"snapname", &kContainerSnapshot}};
 
-static constexpr auto kMachineDirectories = subdirectories({
+static constexpr auto kMachineBranches = branches({
     {"config",
      &remote_get<"Get the configuration of a qemu VM from a remote. If a node is provided, the VM must be on that\n"
                  "node, otherwise the node is determined automatically.",
@@ -131,7 +131,7 @@ static constexpr auto kMachineDirectories = subdirectories({
                            kMayAuditGuest, hand_on<vxq::get_qemu_status>>},
     {"stop", &remote_post<"Stop a remote qemu vm.", kMayManageGuest, act<vxq::stop_qemu_guest>, Tracking::off>},
 });
-static constexpr auto kContainerDirectories = subdirectories({
+static constexpr auto kContainerBranches = branches({
     {"config",
      &remote_get<"Get the configuration of an lxc container from a remote. If a node is provided, the container\n"
                  "must be on that node, otherwise the node is determined automatically.",
@@ -155,7 +155,7 @@ static constexpr auto kContainerDirectories = subdirectories({
     {"stop", &remote_post<"Stop a remote lxc container.", kMayManageGuest, act<vxq::stop_lxc_guest>>},
 });
 
-constinit const Router virtual_machines{.get = &kListMachines, .match_all = {"vmid", &directory<kMachineDirectories>}};
-constinit const Router containers{.get = &kListContainers, .match_all = {"vmid", &directory<kContainerDirectories>}};
+constinit const Router virtual_machines{.get = &kListMachines, .match_all = {"vmid", &index_of<kMachineBranches>}};
+constinit const Router containers{.get = &kListContainers, .match_all = {"vmid", &index_of<kContainerBranches>}};
 
 }  // namespace api

@@ -35,13 +35,12 @@ struct InStorage : InNode {
 
 static constexpr Router kStorageStatus = remote_get<"Get the status of a storage on this node.", kMayAuditStorage,
                                                     hand_on<vxq::get_node_storage_status, InStorage>>;
-static constexpr auto kStorageDirectories =
-    subdirectories({{"rrddata", &cluster_storage_rrddata}, {"status", &kStorageStatus}});
+static constexpr auto kStorageBranches = branches({{"rrddata", &cluster_storage_rrddata}, {"status", &kStorageStatus}});
 static constexpr Router kStorages{
     .get = &remote_method<"List the storages of this node.", kMayAuditNode, hand_on<vxq::list_node_storages>>,
-    .match_all = {"storage", &directory<kStorageDirectories>}};
+    .match_all = {"storage", &index_of<kStorageBranches>}};
 
-static constexpr auto kNodeDirectories = subdirectories({
+static constexpr auto kNodeBranches = branches({
     {"apt", &remote_apt},
     {"config", &remote_get<"Get the node's configuration.", kMayAuditNode, hand_on<vxq::get_node_config>>},
     {"firewall", &node_firewall},
@@ -57,6 +56,6 @@ static constexpr auto kNodeDirectories = subdirectories({
 
 constinit const Router cluster_nodes{
     .get = &remote_method<"List the nodes of the cluster.", kMayAuditRemote, hand_on<vxq::list_nodes>>,
-    .match_all = {"node", &directory<kNodeDirectories>}};
+    .match_all = {"node", &index_of<kNodeBranches>}};
 
 }  // namespace api

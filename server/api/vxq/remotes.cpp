@@ -65,7 +65,7 @@ static constexpr ApiMethod kListResources =
 static constexpr ApiMethod kGetUpdates = api_method<get_updates>(
     {.description = "Return the cached update information about a remote.", .access = &kMayAuditRemote});
 
-static constexpr auto kDirectories = subdirectories({
+static constexpr auto kBranches = branches({
     {"cluster-nextid",
      &remote_get<"Get the next free VMID on the (target) cluster, e.g. to prefill a migration target VMID.",
                  kMayAuditRemote, hand_on<vxq::get_next_free_vmid, AtEndpoint>>},
@@ -82,6 +82,6 @@ static constexpr auto kDirectories = subdirectories({
     {"updates", &on_get<kGetUpdates>},
 });
 
-constinit const Router cluster_remotes{.get = &kList, .match_all = {"remote", &directory<kDirectories>}};
+constinit const Router cluster_remotes{.get = &kList, .match_all = {"remote", &index_of<kBranches>}};
 
 }  // namespace api

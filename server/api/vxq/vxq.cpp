@@ -7,14 +7,14 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kFirewallDirectories = subdirectories({{"status", &firewall_status}});
+static constexpr auto kFirewallBranches = branches({{"status", &firewall_status}});
 
-static constexpr auto kDirectories = subdirectories({{"firewall", &directory<kFirewallDirectories>},
-                                                     {"probe-tls", &probe_cluster},
-                                                     {"realms", &realms_of_cluster},
-                                                     {"remotes", &cluster_remotes},
-                                                     {"scan", &scan_cluster}});
+static constexpr auto kBranches = branches({{"firewall", &index_of<kFirewallBranches>},
+                                            {"probe-tls", &probe_cluster},
+                                            {"realms", &realms_of_cluster},
+                                            {"remotes", &cluster_remotes},
+                                            {"scan", &scan_cluster}});
 
-constinit const Router vxq_directory = directory<kDirectories>;
+constinit const Router vxq_branch = index_of<kBranches>;
 
 }  // namespace api

@@ -1,10 +1,10 @@
-// Hypervisor clusters, a source file for each directory.
+// Hypervisor clusters, a source file for each branch.
 #pragma once
 #include "router/router.hpp"
 
 namespace api {
 
-extern const router::Router vxq_directory, virtual_machines, containers, cluster_nodes, cluster_remotes, cluster_tasks;
+extern const router::Router vxq_branch, virtual_machines, containers, cluster_nodes, cluster_remotes, cluster_tasks;
 
 // The firewalls of one cluster, node or guest.
 extern const router::Router cluster_firewall, node_firewall, machine_firewall, container_firewall;

@@ -5,9 +5,9 @@ using namespace router;
 
 namespace api {
 
-static constexpr auto kDirectories =
-    subdirectories({{"ad", &config_ad}, {"ldap", &config_ldap}, {"openid", &config_openid}, {"tfa", &config_tfa}});
+static constexpr auto kBranches =
+    branches({{"ad", &config_ad}, {"ldap", &config_ldap}, {"openid", &config_openid}, {"tfa", &config_tfa}});
 
-constinit const Router config_access = directory<kDirectories>;
+constinit const Router config_access = index_of<kBranches>;
 
 }  // namespace api

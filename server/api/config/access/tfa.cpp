@@ -53,8 +53,8 @@ static constexpr ApiMethod kUpdate =
     api_method<update_webauthn>({.description = "Update the TFA configuration.", .is_protected = true});
 
 static constexpr Router kWebauthn{.get = &kRead, .put = &kUpdate};
-static constexpr auto kDirectories = subdirectories({{"webauthn", &kWebauthn}});
+static constexpr auto kBranches = branches({{"webauthn", &kWebauthn}});
 
-constinit const Router config_tfa = directory<kDirectories>;
+constinit const Router config_tfa = index_of<kBranches>;
 
 }  // namespace api

@@ -76,12 +76,12 @@ static constexpr ApiMethod kTerms = api_method<get_terms>(
 static constexpr ApiMethod kSchemas =
     api_method<list_challenge_schemas>({.description = kListDirectories, .access = &anybody});
 
-static constexpr auto kChildren = subdirectories({{"account", &acme_accounts},
-                                                  {"challenge-schema", &on_get<kSchemas>},
-                                                  {"directories", &on_get<kDirectories>},
-                                                  {"plugins", &acme_plugins},
-                                                  {"tos", &on_get<kTerms>}});
+static constexpr auto kChildren = branches({{"account", &acme_accounts},
+                                            {"challenge-schema", &on_get<kSchemas>},
+                                            {"directories", &on_get<kDirectories>},
+                                            {"plugins", &acme_plugins},
+                                            {"tos", &on_get<kTerms>}});
 
-constinit const Router acme_directory = directory<kChildren>;
+constinit const Router acme_branch = index_of<kChildren>;
 
 }  // namespace api
