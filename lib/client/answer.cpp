@@ -1,6 +1,7 @@
 #include "client/answer.hpp"
 
 #include "client/client_error.hpp"
+#include "json/view.hpp"
 #include "logging/log.hpp"
 
 using namespace schema;
@@ -9,7 +10,7 @@ namespace client {
 namespace {
 
 struct Data {
-  detail::Target target;
+  detail::Target target;  // without a codec, the data is ignored
   bool given = false;
 };
 
@@ -21,6 +22,7 @@ struct schema::ValueCodec<client::Data> {
   static constexpr Schema schema(std::string_view description) { return {ObjectSchema{.description = description}}; }
   static void read(json::Reader& in, const json::Token& token, client::Data& data) {
     if (token.kind == json::Token::null) return;
+    if (!data.target.codec) return in.skip(token);
     in.lenient = data.target.lenient;
     data.target.codec->read(in, token, data.target.value);
     data.given = true;
@@ -36,7 +38,7 @@ struct RawApiResponse {
   std::optional<std::string> message;
   std::optional<bool> success;
   Data data;
-  std::map<std::string, std::string> errors;
+  JsonValue errors;  // by parameter
 
   static constexpr auto fields() {
     return Fields{field<&RawApiResponse::status>(), field<&RawApiResponse::message>(),
@@ -71,6 +73,16 @@ void read_into(Response& response, const CollectedResponse& answer) {
     logging::info("left out {} entries of the answer of {}: {:.500}", in.left_out, answer.url, in.why_left_out);
 }
 
+void check_success(const RawApiResponse& response) {
+  if (response.success == true) return;
+  std::string message = response.message.value_or("no message provided");
+  for (const auto& [name, error] : json::View(response.errors).members())
+    message += fmt::format("\n{}: {}", name, error.is_string() ? error.get<std::string>() : json::to_text(error));
+  const int status = response.status.value_or(0);
+  throw ClientError::api(status >= 100 && status <= 999 ? status : 400, message);
+}
+
+// Of a success. A refusal is thrown, whatever it holds beside its reason.
 RawApiResponse read_envelope(const CollectedResponse& answer, detail::Target target, std::string_view failure) {
   WholeApiResponse response{{.data = {target}}, {}};
   try {
@@ -81,18 +93,12 @@ RawApiResponse read_envelope(const CollectedResponse& answer, detail::Target tar
       read_into<RawApiResponse>(response, answer);
     }
   } catch (const Error& error) {
+    if (target.codec) read_envelope(answer, {}, failure);
     logging::info("unexpected answer of {}: {:.500}", answer.url, error.message());
     throw ClientError::with_cause(ClientError::BadApi, fmt::format("api returned unexpected data - {}", failure));
   }
+  check_success(response);
   return std::move(response);
-}
-
-void check_success(const RawApiResponse& response) {
-  if (response.success == true) return;
-  std::string message = response.message.value_or("no message provided");
-  for (const auto& [name, error] : response.errors) message += fmt::format("\n{}: {}", name, error);
-  const int status = response.status.value_or(0);
-  throw ClientError::api(status >= 100 && status <= 999 ? status : 400, message);
 }
 
 void check_content_type(const std::optional<std::string>& type) {
@@ -105,9 +111,7 @@ void check_content_type(const std::optional<std::string>& type) {
 
 void detail::decode(const CollectedResponse& response, Target target) {
   check_content_type(response.content_type);
-  const RawApiResponse envelope = read_envelope(response, target, "failed to parse api response");
-  check_success(envelope);
-  if (!envelope.data.given) {
+  if (!read_envelope(response, target, "failed to parse api response").data.given) {
     const JsonValue null;
     json::ValueReader in(null);
     try {
@@ -119,8 +123,7 @@ void detail::decode(const CollectedResponse& response, Target target) {
 }
 
 void decode_empty_api_response(const CollectedResponse& response) {
-  JsonValue value;
-  check_success(read_envelope(response, detail::target_of(value), "unexpected api response"));
+  read_envelope(response, {}, "unexpected api response");
 }
 
 }  // namespace client

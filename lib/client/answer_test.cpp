@@ -58,14 +58,18 @@ TEST(Answer, GivesTheDataOrSaysWhyNot) {
 
   EXPECT_EQ(decode<Guest>("{}", std::nullopt), bad + "expected json body, but no Content-Type was sent");
   EXPECT_EQ(decode<Guest>("{}", "Application/json;x"), bad + "expected json body, got Application/json");
-  for (const char* unreadable : {"", "[]", R"({"data":{"vmid":7},"success":1}x)", R"({"data":5,"success":0})",
-                                 R"({"success":1,"success":1})", R"({"errors":null})"})
+  for (const char* unreadable :
+       {"", "[]", R"({"data":{"vmid":7},"success":1}x)", R"({"data":5,"success":1})", R"({"success":1,"success":1})"})
     EXPECT_EQ(decode<Guest>(unreadable), bad + "failed to parse api response") << unreadable;
   EXPECT_EQ(decode<bool>(R"({"data":1,"success":1})"), bad + "failed to parse api response");
 
   EXPECT_EQ(decode<Guest>("{}"), "api error (status = 400: no message provided)");
   EXPECT_EQ(decode<Guest>(R"({"success":0,"status":"503","message":"busy","errors":{"vmid":"invalid"}})"),
             "api error (status = 503: busy\nvmid: invalid)");
+  for (const char* data : {"5", "{}", "[[],{}]", R"({"vmid":{"a":1},"x":2})", "\"a\\n\""})
+    EXPECT_EQ(decode<Guest>(fmt::format(R"({{"data":{},"success":0,"message":"locked","errors":{{"a":[1]}}}})", data)),
+              "api error (status = 400: locked\na: [1])")
+        << data;
   EXPECT_EQ(decode<Guest>(R"({"status":1000,"message":""})"), "api error (status = 400: )");
 }
 

@@ -76,7 +76,12 @@ static void forget_tls_errors() {
   if (ERR_peek_error() != 0) ERR_clear_error();  // clearing is slow, and hardly ever needed
 }
 
-std::string take_tls_error() { return ERR_peek_error() ? keys::take_openssl_error() : "the connection was closed"; }
+std::string take_tls_error() {
+  const auto code = ERR_peek_error();
+  if (code != 0 && ERR_GET_REASON(code) != SSL_R_UNEXPECTED_EOF_WHILE_READING) return keys::take_openssl_error();
+  ERR_clear_error();
+  return "the connection was closed";
+}
 
 // OpenSSL's own socket writer raises SIGPIPE when the peer has gone.
 static const BIO_METHOD* quiet_socket() {

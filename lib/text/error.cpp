@@ -20,12 +20,15 @@ std::string message_of(const std::exception_ptr& error) {
   }
 }
 
-std::string chain(const std::exception_ptr& error) {
-  std::string text = message_of(error);
-  if (const auto* known = find_error<Error>(error); known && known->cause()) text += ": " + chain(known->cause());
-  return text;
+// Some messages end with that of their cause.
+static std::string join(std::string message, const std::exception_ptr& cause) {
+  const std::string reason = cause ? chain(cause) : "";
+  return message.ends_with(reason) ? message : message + ": " + reason;
 }
 
-std::string chain(const Error& error) {
-  return error.cause() ? error.message() + ": " + chain(error.cause()) : error.message();
+std::string chain(const std::exception_ptr& error) {
+  const auto* known = find_error<Error>(error);
+  return join(message_of(error), known ? known->cause() : nullptr);
 }
+
+std::string chain(const Error& error) { return join(error.message(), error.cause()); }

@@ -121,6 +121,8 @@ TEST(Errors, KeepTheirCauseAndStatus) {
   }
   EXPECT_EQ(message_of(error), "unable to read");
   EXPECT_EQ(chain(error), "unable to read: no such remote 'a'");
+  EXPECT_EQ(chain(with_context("can't start: unable to read: no such remote 'a'", error)),
+            "can't start: unable to read: no such remote 'a'");
   EXPECT_EQ(find_error<Error>(error)->status(), 404);
 }
 
