@@ -1,8 +1,12 @@
 // Prints every method of the API, one a line, with tabs between: verb, URL, right, daemon, description. With a path, it
-// prints all there is to know about the methods there.
+// prints all there is to know about the methods there. With "check", it reads answers, one a line (path, tab, JSON),
+// and prints those that differ from what GET returns there.
+#include <iostream>
+
 #include "access-control/privileges.hpp"
 #include "command-line/parameter_text.hpp"
 #include "json/writer.hpp"
+#include "schema/verify.hpp"
 #include "server/api/root.hpp"
 #include "text/utf8.hpp"
 
@@ -57,9 +61,21 @@ void print_properties(const Schema& object, std::size_t indent) {
                 *property->schema, indent);
 }
 
-bool explain(std::string_view path) {
+std::vector<std::string_view> components_of(std::string_view path) {
   std::vector<std::string_view> components = text::split(path, '/');
   std::erase(components, "");
+  return components;
+}
+
+void check(std::string_view path, std::string_view answer) try {
+  PathParameters names;
+  verify_json_value(*lookup_route(api::root, components_of(path), names)->get->returns, json::parse(answer));
+} catch (const Error& error) {
+  fmt::print("{}: {}\n", path, error.message());
+}
+
+bool explain(std::string_view path) {
+  const std::vector<std::string_view> components = components_of(path);
   PathParameters names;
   const Router* router = lookup_route(api::root, components, names);
   if (!router) return false;
@@ -67,12 +83,12 @@ bool explain(std::string_view path) {
     if (!method) continue;
     fmt::print("{} /{}\n  {}\n  Right: {}. {}\n  Runs in {}.\n", verb, fmt::join(components, "/"), method->description,
                access_control::to_text(*method->access), method->access_description, daemon_of(*method));
-    if (!iter_properties(*method->parameters).empty())
-      fmt::print("  Parameters, where \"?\" marks those that may be left out:\n");
+    if (!iter_properties(*method->parameters).empty()) fmt::print("  Parameters:\n");
     print_properties(*method->parameters, 4);
     print_value("  Result", *method->returns, 0);
     fmt::print("\n");
   }
+  fmt::print("What is marked with \"?\" may be left out; in results it may also be null.\n");
   return true;
 }
 
@@ -81,6 +97,8 @@ bool explain(std::string_view path) {
 int main(int count, char** arguments) {
   if (count < 2) {
     list(api::root, "");
+  } else if (arguments[1] == std::string_view("check")) {
+    for (std::string path, answer; std::getline(std::getline(std::cin, path, '\t'), answer);) check(path, answer);
   } else if (!explain(arguments[1])) {
     fmt::print(stderr, "The API has no {}\n", arguments[1]);
     return 1;

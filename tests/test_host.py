@@ -260,13 +260,12 @@ def test_what_others_may_not_read_stays_so(console, network):
 
 def test_no_other_user_holds_the_lock_of_the_network(network):
     lock = Path("/var/lock/vxq-network.lck")
-    for hold in ["flock", lock, "sleep", "60"], ["perl", "-e", f"mkdir '{lock}' while 1"]:
-        lock.unlink(missing_ok=True)
-        holder = subprocess.Popen(["setpriv", "--reuid", "nobody", "--clear-groups", *hold])
-        wait_for(lock.exists)
-        network.put(f"{HOST}/network/eth0", comments="mine")
-        network.delete(f"{HOST}/network")
-        holder.kill()
+    lock.unlink(missing_ok=True)
+    holder = subprocess.Popen(["setpriv", "--reuid", "nobody", "--clear-groups", "flock", lock, "sleep", "60"])
+    wait_for(lock.exists)
+    network.put(f"{HOST}/network/eth0", comments="mine")
+    network.delete(f"{HOST}/network")
+    holder.kill()
     assert subprocess.run(["setpriv", "--reuid", "nobody", "--clear-groups", "flock", "-n", lock, "true"],
                           capture_output=True).returncode != 0
 

@@ -82,8 +82,8 @@ struct Interface {
                   field<&T::gateway>("IPv4 address."),
                   field<&T::cidr6>("IPv6 address with netmask (CIDR notation)."),
                   field<&T::gateway6>("IPv6 address."),
-                  field<&T::lines>("Option list (inet)").named("options").unless_empty(),
-                  field<&T::lines6>("Option list (inet6)").named("options6").unless_empty(),
+                  field<&T::lines>("Option list (inet)").named("options").defaulted().unless_empty(),
+                  field<&T::lines6>("Option list (inet6)").named("options6").defaulted().unless_empty(),
                   field<&T::comments>("Comments (inet, may span multiple lines)"),
                   field<&T::comments6>("Comments (inet6, may span multiple lines)"),
                   field<&T::mtu>("Maximum Transmission Unit", IntegerSchema{.minimum = 0}),
@@ -96,7 +96,7 @@ struct Interface {
                   field<&T::bond_primary>(kInterfaceName).named("bond-primary"),
                   field<&T::bond_xmit_hash_policy>("Bond Transmit Hash Policy for LACP (802.3ad)"),
                   field<&T::active>("Interface is active (UP)"),
-                  field<&T::altnames>("List of altnames for this interface").unless_empty()};
+                  field<&T::altnames>("List of altnames for this interface").defaulted().unless_empty()};
   }
 };
 

@@ -75,9 +75,10 @@ static constexpr Fields kUpdateLxcConfig{
             &UpdateLxcConfig::searchdomain, &UpdateLxcConfig::tags>};
 constinit const RecordOf<UpdateLxcConfig> UpdateLxcConfig::record{kUpdateLxcConfig};
 
+static constexpr StringSchema kAnyValue{.type_text = "<any>"};
 static constexpr Fields kPendingConfigValue{
     field<&PendingConfigValue::key>("The setting's name."),
     field<&PendingConfigValue::remove>("Whether it will be deleted.").named("delete"),
-    field<&PendingConfigValue::value>("What it is now.").null_when_unset(),
-    field<&PendingConfigValue::pending>("What it will be.")};
+    field<&PendingConfigValue::value>("What it is now.", kAnyValue).null_when_unset(),
+    field<&PendingConfigValue::pending>("What it will be.", kAnyValue)};
 constinit const RecordOf<PendingConfigValue> PendingConfigValue::record{kPendingConfigValue};

@@ -6,7 +6,7 @@ using namespace zek;
 static constexpr Fields kRemoteResources{
     field<&RemoteResources::remote>("Remote ID."),
     field<&RemoteResources::error>("Any error that occurred when querying remote resources"),
-    field<&RemoteResources::resources>("Array of resources found at this remote.").unless_empty()};
+    field<&RemoteResources::resources>("Array of resources found at this remote.").defaulted().unless_empty()};
 
 constinit const RecordOf<RemoteResources> RemoteResources::record{kRemoteResources,
                                                                   {.description = "Resource API response"}};
@@ -44,7 +44,7 @@ constinit const RecordOf<FailedRemote> FailedRemote::record{
     members<&FailedRemote::name, &FailedRemote::error, &FailedRemote::remote_type>};
 
 static constexpr Fields kRemoteStatusEntry{members<&RemoteStatusEntry::name, &RemoteStatusEntry::ty>,
-                                           field<&RemoteStatusEntry::messages>().unless_empty(),
+                                           field<&RemoteStatusEntry::messages>().defaulted().unless_empty(),
                                            field<&RemoteStatusEntry::status>()};
 constinit const RecordOf<RemoteStatusEntry> RemoteStatusEntry::record{kRemoteStatusEntry};
 
@@ -54,8 +54,8 @@ static constexpr Fields kResourcesStatus{
             &ResourcesStatus::dqz_nodes, &ResourcesStatus::dqz_datastores, &ResourcesStatus::vxq_cpu_stats,
             &ResourcesStatus::dqz_cpu_stats, &ResourcesStatus::vxq_memory_stats, &ResourcesStatus::dqz_memory_stats,
             &ResourcesStatus::vxq_storage_stats, &ResourcesStatus::dqz_storage_stats>,
-    field<&ResourcesStatus::failed_remotes_list>().unless_empty(),
-    field<&ResourcesStatus::remote_list>().named("remote-list").unless_empty()};
+    field<&ResourcesStatus::failed_remotes_list>().defaulted().unless_empty(),
+    field<&ResourcesStatus::remote_list>().named("remote-list").defaulted().unless_empty()};
 
 constinit const RecordOf<ResourcesStatus> ResourcesStatus::record{kResourcesStatus};
 

@@ -125,7 +125,7 @@ class Cluster(Remote):
         self.check_node(q)
         networks = [{"iface": "eno1", "type": "eth", "method": "manual", "exists": 1, "active": 1, "priority": 2},
                     {"iface": "vmbr0", "type": "bridge", "method": "static", "cidr": "192.0.2.10/24", "active": 1,
-                     "address": "192.0.2.10", "netmask": "24", "gateway": "192.0.2.1", "bridge_ports": "eno1",
+                     "address": "192.0.2.10", "netmask": "255.255.255.0", "gateway": "192.0.2.1", "bridge_ports": "eno1",
                      "autostart": 1, "families": ["inet"], "priority": 3}]
         return [network for network in networks if q.get("type", network["type"]) == network["type"]]
 

@@ -6,6 +6,7 @@
 #include "openid/client.hpp"
 #include "schema/verify.hpp"
 #include "server/api/access/access.hpp"
+#include "server/api/returning.hpp"
 #include "server/auth/realms.hpp"
 #include "server/auth/session.hpp"
 #include "text/utf8.hpp"
@@ -142,16 +143,16 @@ Async<http::Response> finish_login(http::Request request, FinishLogin login, Rpc
   throw Error::http(401, "{}", refusal);
 }
 
-constexpr ApiMethod kStart =
+constexpr ApiMethod kStart = returning<std::string>(
     api_method<start_login>({.description = "Create OpenID Redirect Session",
                              .access = &world,
                              .access_description = "Anyone can access this (before the user is authenticated).",
-                             .is_protected = true});
-constexpr ApiMethod kFinish =
+                             .is_protected = true}));
+constexpr ApiMethod kFinish = returning<auth::TicketResponse>(
     api_method<finish_login>({.description = "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies.",
                               .access = &world,
                               .is_protected = true,
-                              .reload_timezone = true});
+                              .reload_timezone = true}));
 
 constexpr auto kBranches = branches({{"auth-url", &on_post<kStart>}, {"login", &on_post<kFinish>}});
 

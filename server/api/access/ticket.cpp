@@ -2,6 +2,7 @@
 #include "access-control/user_info.hpp"
 #include "auth-api/request_auth.hpp"
 #include "server/api/access/access.hpp"
+#include "server/api/returning.hpp"
 #include "server/auth/realms.hpp"
 #include "server/auth/session.hpp"
 #include "sys/password.hpp"
@@ -159,10 +160,10 @@ Async<http::Response> delete_ticket(http::Request, NoParameters, RpcEnvironment)
 
 }  // namespace
 
-static constexpr ApiMethod kCreate =
+static constexpr ApiMethod kCreate = returning<auth::TicketResponse>(
     api_method<create_ticket>({.description = "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies.",
                                .access = &world,
-                               .is_protected = true});
+                               .is_protected = true}));
 static constexpr ApiMethod kDelete = api_method<delete_ticket>({.access = &world, .is_protected = true});
 
 constinit const Router ticket{.post = &kCreate, .del = &kDelete};

@@ -7,6 +7,7 @@
 #include "logging/log.hpp"
 #include "server/api/dqz/dqz.hpp"
 #include "server/api/remote_method.hpp"
+#include "server/api/returning.hpp"
 #include "server/api/rrddata.hpp"
 
 using namespace router;
@@ -85,7 +86,8 @@ Async<Records> list_snapshots(ListSnapshots at, RpcEnvironment) {
 }  // namespace
 
 static constexpr ApiMethod kList = api_method<list_servers>({.description = "Return the list of DQZ remotes"});
-static constexpr ApiMethod kSnapshots = api_method<list_snapshots>({.access = &kMayAuditDatastore});
+static constexpr ApiMethod kSnapshots =
+    returning<std::vector<dqz::SnapshotListItem>>(api_method<list_snapshots>({.access = &kMayAuditDatastore}));
 
 static constexpr auto kDatastoreBranches =
     branches({{"namespaces", &remote_get<"List the namespaces of DQZ remote's datastore.", kMayAuditDatastore,

@@ -8,6 +8,7 @@
 #include "daemon/worker_task.hpp"
 #include "http/file_body.hpp"
 #include "server/api/nodes/host.hpp"
+#include "server/api/returning.hpp"
 #include "server/api/task_list.hpp"
 #include "server/api/task_log.hpp"
 #include "sys/time.hpp"
@@ -233,8 +234,8 @@ static constexpr ApiMethod kStop =
                            .is_protected = true});
 static constexpr std::string_view kAccessRule =
     "Users can access their own tasks, or need System.Audit on /system/tasks.";
-static constexpr ApiMethod kLog = api_method<read_task_log>(
-    {.description = "Read the task log", .access = &anybody, .access_description = kAccessRule});
+static constexpr ApiMethod kLog = returning<std::vector<TaskLogLine>>(api_method<read_task_log>(
+    {.description = "Read the task log", .access = &anybody, .access_description = kAccessRule}));
 static constexpr ApiMethod kStatus = api_method<get_task_status>(
     {.description = "Get task status.", .access = &anybody, .access_description = kAccessRule});
 

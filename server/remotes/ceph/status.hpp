@@ -85,12 +85,12 @@ struct CephStatusSummary : CephOverview {
     return Fields{
         CephOverview::fields(),
         field<&T::fsid>("Ceph cluster identifier (fsid)."),
-        field<&T::checks>("Active health checks.").unless_empty(),
+        field<&T::checks>("Active health checks.").defaulted().unless_empty(),
         field<&T::num_pools>("Number of pools.").named("num-pools"),
         field<&T::num_pgs>("Number of placement groups.").named("num-pgs"),
-        field<&T::pgs_by_state>("Placement groups by their state.").named("pgs-by-state").unless_empty(),
+        field<&T::pgs_by_state>("Placement groups by their state.").named("pgs-by-state").defaulted().unless_empty(),
         field<&T::mgr_active>("Name of the active manager.").named("mgr-active"),
-        field<&T::mgr_standbys>("Names of the standby managers.").named("mgr-standbys").unless_empty(),
+        field<&T::mgr_standbys>("Names of the standby managers.").named("mgr-standbys").defaulted().unless_empty(),
         field<&T::client_read_bytes_sec>("Bytes that clients read per second.").named("client-read-bytes-sec"),
         field<&T::client_write_bytes_sec>("Bytes that clients write per second.").named("client-write-bytes-sec"),
         field<&T::client_read_ops_sec>("Reads of clients per second.").named("client-read-ops-sec"),
@@ -102,7 +102,7 @@ struct CephStatusSummary : CephOverview {
         field<&T::fullest_pool_used>("How much of that pool is used, in percent.").named("fullest-pool-used"),
         field<&T::version>("Newest Ceph version of the monitors."),
         field<&T::version_mixed>("Set while the monitors run several versions.").named("version-mixed"),
-        field<&T::members>("Through whom the cluster can be reached.").unless_empty()};
+        field<&T::members>("Through whom the cluster can be reached.").defaulted().unless_empty()};
   }
 };
 

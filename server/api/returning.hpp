@@ -1,0 +1,14 @@
+// What a method returns whose function makes the response itself, or one record after the other:
+//   constexpr ApiMethod kLog = returning<std::vector<TaskLogLine>>(api_method<read_task_log>({…}));
+#pragma once
+#include "router/method.hpp"
+
+namespace api {
+
+template <class Result>
+constexpr router::ApiMethod returning(router::ApiMethod method) {
+  method.returns = schema::schema_of<Result>();
+  return method;
+}
+
+}  // namespace api
