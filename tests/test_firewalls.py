@@ -46,6 +46,11 @@ def test_options_are_read_and_changed(console, client, fleet, place, firewall, o
     assert eve.request("PUT", f"{path}/options", changes).json["status"] == 403
 
 
+def test_options_go_out_as_clusters_write_them(client, fleet):
+    client.put("vxq/remotes/east/nodes/node2/firewall/options", nf_conntrack_helpers="ftp;sip")
+    assert fleet[0].firewalls["node2"].options["nf_conntrack_helpers"] == "ftp,sip"
+
+
 def statuses(summary: dict) -> dict:
     """The status of each place in a remote's summary, as "on 1/2": one of two rules is active."""
     def text(status):

@@ -138,7 +138,9 @@ template <const auto& Call, class Place, class C>
   requires C::has_body
 inline constexpr auto hand_on<Call, Place, C> =
     [](const typename C::Client& remote, HandedOn<Place, typename C::Last> at) {
-      return remote.hand_on(Call, places_of<Call, Place>(at), JsonValue(at.body));
+      // What the caller typed goes out as the record writes it.
+      const auto body = schema::from_value<typename C::Last>(JsonValue(at.body));
+      return remote.hand_on(Call, places_of<Call, Place>(at), schema::to_value(body));
     };
 
 template <schema::Literal Description, const router::Permission& Access, auto Ask, Tracking tracking = Tracking::on>
