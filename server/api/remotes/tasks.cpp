@@ -1,6 +1,5 @@
 // The tasks on all remotes, as the console remembers them: no remote is asked for a list.
 #include "access-control/user_info.hpp"
-#include "async/shared.hpp"
 #include "daemon/worker_task.hpp"
 #include "http/records.hpp"
 #include "logging/log.hpp"
@@ -76,7 +75,8 @@ TaskListItem to_item(const TaskCacheItem& task) {
   return item;
 }
 
-// The tasks that somebody selects, one after the other: there may be more than memory should hold.
+// The tasks that somebody selects. There may be more than memory should hold, and to go through them takes a while, so
+// others have their turn after each thousand.
 class SelectedTasks {
  public:
   SelectedTasks(SelectTasks selection, const RpcEnvironment& env)
@@ -85,20 +85,33 @@ class SelectedTasks {
       tasks_.emplace(ReadableTaskCache(), selection_.running, selection_.since.value_or(INT64_MIN));
   }
 
-  std::optional<TaskListItem> next() {
-    while (const auto task = !tasks_ || page_.full() ? std::nullopt : tasks_->next()) {
-      if (!may_include(task->upid.remote)) continue;
-      try {
-        TaskListItem item = to_item(*task);
-        if (scope_.includes_task(task->upid) && page_.takes(item)) return item;
-      } catch (const Error& error) {
-        logging::error("could not parse UPID: {}", chain(error));
-      }
-    }
-    return std::nullopt;
+  static Async<std::shared_ptr<SelectedTasks>> find(SelectTasks selection, RpcEnvironment env) {
+    return async::computing([=] { return std::make_shared<SelectedTasks>(selection, env); });
+  }
+
+  // False after the last ones.
+  static Async<bool> visit_some(std::shared_ptr<SelectedTasks> tasks, std::function<void(const TaskListItem&)> visit) {
+    return async::computing([=] {
+      for (int i = 0; i < 1000; ++i)
+        if (!tasks->visit_next(visit)) return false;
+      return true;
+    });
   }
 
  private:
+  bool visit_next(const std::function<void(const TaskListItem&)>& visit) {
+    const auto task = !tasks_ || page_.full() ? std::nullopt : tasks_->next();
+    if (!task) return false;
+    if (!may_include(task->upid.remote)) return true;
+    try {
+      const TaskListItem item = to_item(*task);
+      if (scope_.includes_task(task->upid) && page_.takes(item)) visit(item);
+    } catch (const Error& error) {
+      logging::error("could not parse UPID: {}", chain(error));
+    }
+    return true;
+  }
+
   bool may_include(const std::string& remote) {
     const auto [known, added] = remotes_.try_emplace(remote);
     if (added) known->second = remote == selection_.remote.value_or(remote) && scope_.has_any_resource(remote);
@@ -112,24 +125,19 @@ class SelectedTasks {
   std::optional<TaskArchiveIterator> tasks_;  // absent for whoever may see nothing
 };
 
-// Some more of them as JSON, each behind a comma; nothing at the end.
-std::string write_some(SelectedTasks& tasks) {
-  std::string json;
-  for (int i = 0; i < 1000; ++i) {
-    const auto task = tasks.next();
-    if (!task) break;
-    json += ',' + schema::write_json(*task);
-  }
-  return json;
-}
-
 Async<Written<std::vector<TaskListItem>>> list_remote_tasks(SelectTasks selection, RpcEnvironment env) {
-  const auto tasks = co_await async::blocking([=] { return std::make_shared<SelectedTasks>(selection, env); });
+  const auto tasks = co_await SelectedTasks::find(std::move(selection), std::move(env));
   co_return Written<std::vector<TaskListItem>>{http::produced([tasks](http::Sink sink) -> Async<void> {
-    const auto more = [&] { return async::blocking([tasks] { return write_some(*tasks); }); };
-    for (std::string json = (co_await more()).replace(0, 1, "["); !json.empty(); json = co_await more())
-      co_await sink.write(std::move(json));
-    co_await sink.write("]");
+    const auto json = std::make_shared<std::string>();
+    char separator = '[';
+    for (bool goes_on = true; goes_on;) {
+      goes_on = co_await SelectedTasks::visit_some(
+          tasks, [json](const TaskListItem& task) { *json += ',' + schema::write_json(task); });
+      if (json->empty()) continue;
+      json->front() = std::exchange(separator, ',');
+      co_await sink.write(std::exchange(*json, ""));
+    }
+    co_await sink.write(separator == '[' ? "[]" : "]");
   })};
 }
 
@@ -138,35 +146,18 @@ void count(TaskCount& counts, zek::TaskStateType state) {
   ++(state == ok ? counts.ok : state == warning ? counts.warning : state == error ? counts.error : counts.unknown);
 }
 
-TaskStatistics count_tasks(SelectTasks selection, const RpcEnvironment& env) {
-  TaskStatistics statistics;
-  SelectedTasks tasks(std::move(selection), env);
-  while (const auto task = tasks.next()) {
-    if (!task->status) continue;
-    const auto state = zek::task_state_type_from_status(*task->status);
-    count(statistics.by_type[task->worker_type], state);
-    count(statistics.by_remote[zek::RemoteUpid::parse(task->upid).remote], state);
-  }
-  return statistics;
-}
-
-// Going through all tasks takes a while: who asks the same again before he is answered shares the answer, unless rights
-// have changed meanwhile.
 Async<TaskStatistics> get_remote_task_statistics(SelectTasks selection, RpcEnvironment env) {
-  using Count = async::Shared<TaskStatistics>;
-  static std::mutex mutex;
-  static std::map<std::string, std::weak_ptr<Count>> counts;
-  const auto rights = access_control::cached_acl_tree();
-  const std::string question =
-      fmt::format("{} {} {}", fmt::ptr(rights.get()), env.auth_id().value_or(""), schema::write_json(selection));
-  std::shared_ptr<Count> count;
-  {
-    const std::lock_guard lock(mutex);
-    std::erase_if(counts, [](const auto& known) { return known.second.expired(); });
-    count = counts[question].lock();
-    if (!count) counts[question] = count = std::make_shared<Count>();
+  const auto statistics = std::make_shared<TaskStatistics>();
+  const auto add = [statistics](const TaskListItem& task) {
+    if (!task.status) return;
+    const auto state = zek::task_state_type_from_status(*task.status);
+    count(statistics->by_type[task.worker_type], state);
+    count(statistics->by_remote[zek::RemoteUpid::parse(task.upid).remote], state);
+  };
+  const auto tasks = co_await SelectedTasks::find(std::move(selection), std::move(env));
+  while (co_await SelectedTasks::visit_some(tasks, add)) {
   }
-  co_return *co_await count->get(async::blocking([=] { return count_tasks(selection, env); }));
+  co_return std::move(*statistics);
 }
 
 std::vector<Remote> select_remotes(const std::optional<std::vector<std::string>>& wanted, const RpcEnvironment& env) {
