@@ -32,27 +32,27 @@ JsonValue check_words(const schema::Schema& schema, JsonValue parameters) {
   return parameters;
 }
 
-schema::TextPairs query_parameters(const http::Request& request) {
-  schema::TextPairs pairs = text::parse_form(request.query());
+schema::TextPairs query_parameters(std::string_view query) {
+  schema::TextPairs pairs = text::parse_form(query);
   std::erase_if(pairs, [](const auto& pair) { return pair.first == "_dc"; });  // browsers add it against caches
   return pairs;
 }
 
-JsonValue parse_form(const schema::Schema& schema, std::string_view body, const http::Request& request,
+JsonValue parse_form(const schema::Schema& schema, std::string_view body, std::string_view query,
                      const router::PathParameters& path) {
   schema::TextPairs pairs = text::parse_form(body);
-  std::ranges::move(query_parameters(request), std::back_inserter(pairs));
+  std::ranges::move(query_parameters(query), std::back_inserter(pairs));
   for (const auto& parameter : path)  // a directory's index has no use for those of the directories above
     if (schema::lookup_property(schema, parameter.first)) pairs.push_back(parameter);
   return check_words(schema, schema::parse_query_parameters(schema, pairs, true));
 }
 
-JsonValue parse_json(const schema::Schema& schema, std::string_view body, const http::Request& request,
+JsonValue parse_json(const schema::Schema& schema, std::string_view body, std::string_view query,
                      const router::PathParameters& path) {
   JsonValue value = body.empty() ? JsonValue::object() : json::parse(body);
   if (value.is_null()) value = JsonValue::object();
   if (value.is_object()) {
-    const JsonValue in_url = schema::parse_query_parameters(schema, query_parameters(request), false);
+    const JsonValue in_url = schema::parse_query_parameters(schema, query_parameters(query), false);
     for (const auto& [name, given] : in_url.items())
       if (!value.emplace(name, given).second) throw schema::ParameterError(name, "duplicate parameter.");
     for (const auto& [name, text] : path)
@@ -79,7 +79,7 @@ void make_canonical(const schema::Schema& schema, router::PathParameters& path) 
 
 JsonValue parse_query_and_path(const schema::Schema& schema, const http::Request& request,
                                const router::PathParameters& path) {
-  return parse_form(schema, "", request, path);
+  return parse_form(schema, "", request.query(), path);
 }
 
 Async<JsonValue> collect_request_parameters(const router::ApiMethod& method, http::Request& request,
@@ -100,7 +100,11 @@ Async<JsonValue> collect_request_parameters(const router::ApiMethod& method, htt
   }
   if (!body) throw Error::http(400, "Request body too large");
   if (!text::is_utf8(*body)) throw Error("Request body not uft8: invalid sequence of bytes");
-  co_return is_json ? parse_json(schema, *body, request, path) : parse_form(schema, *body, request, path);
+  const bool is_long = body->size() > 10'000;  // and might hold up all others on this loop
+  auto parse = [&schema, read = is_json ? parse_json : parse_form, body = std::move(*body),
+                query = std::string(request.query()), path] { return read(schema, body, query, path); };
+  if (is_long) co_return co_await async::computing(std::move(parse));
+  co_return parse();
 }
 
 }  // namespace rest_server
