@@ -55,6 +55,8 @@ def test_realms_are_listed_without_a_login(console):
                                                      password="secret-x")
         path.write_text("damaged")
         assert console.client(None).get("access/domains") == answer.data
+        login = {"realm": "corp", "redirect-url": "https://localhost"}
+        assert error(console.client(None), "POST", "access/openid/auth-url", **login) == "no such openid 'corp'"
     finally:
         path.unlink()
 

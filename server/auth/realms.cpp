@@ -1,6 +1,7 @@
 #include "server/auth/realms.hpp"
 
 #include "http/address.hpp"
+#include "logging/log.hpp"
 #include "server/auth/ldap.hpp"
 
 namespace auth {
@@ -62,6 +63,13 @@ constinit const config::ConfigFile<Realms> domains_config{
     .lock_path = "/etc/quorvex-fleet-console/access/.domains.lock",
     .codec = config::sections<kSections>,
     .preset = sys::get_priv_api_readable_create_options};
+
+config::ConfigFile<Realms>::Content realms_for_strangers() try {
+  return domains_config.read();
+} catch (const std::exception&) {
+  logging::error("only the realms pam and zek work: {}", chain(std::current_exception()));
+  return {};
+}
 
 RealmType type_of(const Realm& realm) {
   return *schema::from_name<RealmType>(kSections.plugins[realm.index()].type_name);

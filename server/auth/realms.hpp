@@ -14,6 +14,9 @@ using Realm = std::variant<zek::OpenIdRealmConfig, zek::LdapRealmConfig, zek::Ad
 using Realms = section_config::SectionConfigData<Realm>;
 extern const config::ConfigFile<Realms> domains_config;
 
+// Whoever is about to log in learns nothing of a damaged file, and the fixed realms work without it.
+config::ConfigFile<Realms>::Content realms_for_strangers();
+
 zek::RealmType type_of(const Realm& realm);
 
 // Why there is no realm of this kind with that name.

@@ -1,6 +1,5 @@
 // The realms that users can log in to.
 #include "access-control/user_info.hpp"
-#include "logging/log.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/account.hpp"
 #include "server/auth/ldap.hpp"
@@ -32,21 +31,13 @@ struct SyncRealm {
   }
 };
 
-// Whoever is about to log in learns nothing of a damaged file, and the fixed realms work without it.
-auth::Realms known_realms(RpcEnvironment& env) try {
-  auto [realms, digest] = auth::domains_config.read();
-  env.set_result_attribute("digest", digest);
-  return std::move(realms);
-} catch (const std::exception&) {
-  logging::error("only the realms pam and zek work: {}", chain(std::current_exception()));
-  return {};
-}
-
 std::vector<BasicRealmInfo> list_domains(NoParameters, RpcEnvironment env) {
   std::vector<BasicRealmInfo> list{
       {.realm = "pam", .type = RealmType::pam, .comment = "Linux PAM standard authentication"},
       {.realm = "zek", .type = RealmType::zek, .comment = "Quorvex Fleet Console authentication"}};
-  for (const auto& [id, realm] : known_realms(env)) {
+  const auto [realms, digest] = auth::realms_for_strangers();
+  if (!digest.empty()) env.set_result_attribute("digest", digest);
+  for (const auto& [id, realm] : realms) {
     auto add = [&](const auto& config) {
       list.push_back({id, auth::type_of(realm), config.is_default, config.comment});
     };

@@ -49,7 +49,7 @@ struct FinishLogin {
 };
 
 OpenIdRealmConfig find_realm(const std::string& name) {
-  const auth::Realms realms = auth::domains_config.read().value;
+  const auth::Realms realms = auth::realms_for_strangers().value;
   const auto* realm = realms.find<OpenIdRealmConfig>(name);
   if (!realm) throw Error(auth::missing_realm(realms, zek::RealmType::openid, name));
   return *realm;
