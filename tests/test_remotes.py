@@ -50,6 +50,7 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     assert "nodes" in call("PUT", entry, {"nodes": []})["errors"]
     settings = {name: value for name, value in stored.items() if name != "type"}  # which can't be changed
     assert call("PUT", entry, settings | {"delete": ["web-url"]})["success"], "what was read can be saved"
+    assert call("PUT", entry, {"token": " "})["success"]
     assert call("GET", f"{entry}/version")["success"]
 
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')

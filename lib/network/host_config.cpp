@@ -1,6 +1,8 @@
 #include "network/host_config.hpp"
 
+#include <fcntl.h>
 #include <filesystem>
+#include <linux/fs.h>
 #include <mutex>
 #include <sys/stat.h>
 #include <thread>
@@ -36,14 +38,24 @@ std::optional<std::string> read_if_exists(const char* path) {
 
 std::string read_live() { return read_if_exists(kInterfacesFile).value_or(""); }
 
-// Everybody may make files in the folder of the lock, and whoever can open one can hold it.
+bool is_roots_alone(const char* path) {
+  struct stat found;
+  return ::lstat(path, &found) == 0 && found.st_uid == 0 && (found.st_mode & 077) == 0;
+}
+
+// Everybody may make files in the folder of the lock, and whoever can open one can hold it. Ours changes places with
+// theirs at once, so that nobody is faster.
 void replace_lock_file_of_others() {
   static std::mutex one_at_a_time;
   const std::lock_guard turn(one_at_a_time);
-  struct stat found;
-  if (::lstat(kLockFile, &found) != 0 || (found.st_uid == 0 && (found.st_mode & 077) == 0)) return;
-  std::filesystem::remove_all(kLockFile);
-  sys::open_or_create_file(kLockFile, sys::get_priv_create_options());
+  while (!is_roots_alone(kLockFile)) {
+    sys::TemporaryFile ours(kLockFile, sys::get_priv_create_options());
+    int error = 0;
+    if (::renameat2(AT_FDCWD, ours.path().c_str(), AT_FDCWD, kLockFile, RENAME_EXCHANGE) == 0)
+      std::filesystem::remove_all(ours.path());
+    else if (errno != ENOENT || (!ours.create(&error) && error != EEXIST))
+      throw Error("unable to create '{}' - {}", kLockFile, text::system_error(error ? error : errno));
+  }
 }
 
 sys::FileLockGuard lock_network_config() {

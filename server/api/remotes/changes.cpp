@@ -15,6 +15,7 @@
 #include "sys/host.hpp"
 #include "sys/time.hpp"
 #include "text/quote.hpp"
+#include "text/utf8.hpp"
 #include "vxq-client/cluster.hpp"
 
 namespace api {
@@ -186,7 +187,7 @@ void update_remote(UpdateRemote parameters, router::RpcEnvironment) {
     if (!remote) throw Error::http(404, "no such remote {}", parameters.id);
     const Remote before = *remote;
     parameters.changes.apply(*remote);
-    if (remote->token.empty()) remote->token = before.token;  // as it is shown
+    if (text::trim(remote->token).empty()) remote->token = before.token;  // as it is shown
     if (parameters.changes.gives("authid")) check_is_token(remote->authid);
     if (parameters.changes.gives("web-url")) check_web_url(remote->web_url);
     is_same = is_same_remote(before, *remote);
