@@ -135,10 +135,11 @@ std::vector<zek::TopEntity> with_series(Ranking ranking, Measure measure, RrdTim
 }  // namespace
 
 Async<zek::TopEntities> get_top_entities(Scope scope, RrdTimeframe timeframe) {
-  std::map<std::string, std::optional<std::int64_t>> batches;
-  auto remotes = co_await async::blocking([&scope, &batches] {
-    for (const auto& status : read_metric_collection_status()) batches[status.remote] = status.last_collection;
-    return visible_remotes(scope);
+  using Batches = std::map<std::string, std::optional<std::int64_t>>;
+  auto [remotes, batches] = co_await async::blocking([scope] {
+    Batches latest;
+    for (const auto& status : read_metric_collection_status()) latest[status.remote] = status.last_collection;
+    return std::pair(visible_remotes(scope), std::move(latest));
   });
   auto found = co_await async::on_all(remotes, [&](const Remote& remote) {
     const auto batch = batches[remote.id];
