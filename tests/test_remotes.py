@@ -5,7 +5,7 @@ from concurrent.futures import ThreadPoolExecutor
 import pytest
 
 from tests.console import CACHE, CONFIG, LOGS, RUN, wait_for
-from tests.simulated import hang, reply, slow
+from tests.simulated import break_off, hang, reply, slow
 
 
 def by_password(remote, **changes) -> dict:
@@ -75,6 +75,9 @@ def test_what_cannot_be_added_leaves_nothing_behind(client, simulation):
             "400 error creating token: api error (status = 400: no rights)")
     server.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
     assert "its new token root@pam!console has to be deleted there" in client.refusal(
+        "POST", "remotes/remote", **by_password(server))
+    server.faults = {"* POST *token*": break_off()}
+    assert "; if root@pam!console is there now, it has to be deleted" in client.refusal(
         "POST", "remotes/remote", **by_password(server))
     assert "must name an API token" in client.refusal(
         "POST", "remotes/remote", **server.registration() | {"authid": "root@pam", "token": "secret"})

@@ -177,9 +177,9 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
     error.too_long = memory->is_growing();
     throw error;
   } catch (const ClientError& error) {
-    if (reads || error.kind != ClientError::Client) throw;
-    throw ClientError(error.kind,
-                      fmt::format("{} gave no answer, and may have done what it was asked: {}", url_, error.message()));
+    if (error.kind != ClientError::Client) throw;
+    const std::string_view doubt = reads ? "" : " gave no answer, and may have done what it was asked";
+    throw ClientError(error.kind, fmt::format("{}{}: {}", url_, doubt, error.message()));
   }
 }
 

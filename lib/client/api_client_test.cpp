@@ -132,7 +132,7 @@ TEST_F(ApiClientTest, SaysWhatWentWrong) {
     EXPECT_EQ(co_await call(client, "GET", "/418"), fmt::format("api error (status = 418: {:\u00fc<2000})", ""));
     EXPECT_EQ(co_await call(client, "GET", "/502"), "api error (status = 502: HTTP error 502)");
     EXPECT_EQ(co_await call(client, "GET", "/595"), "api error (status = 595: no route to host)");
-    EXPECT_EQ(co_await call(client, "GET", "/long"), "header limit exceeded");
+    EXPECT_EQ(co_await call(client, "GET", "/long"), fmt::format("https://{}: header limit exceeded", node.host));
     EXPECT_THAT(co_await call(client, "POST", "/long"), HasSubstr(" may have done what it was asked: header limit"));
     EXPECT_EQ(co_await call(client, "GET", "/hang"), "failed to perform API request: timed out");
     EXPECT_EQ(co_await call(client, "GET", "/endless"), "failed to perform API request: timed out, too long");

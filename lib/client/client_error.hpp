@@ -34,6 +34,9 @@ struct ClientError : Error {
   // From this status on, a cluster tells that one of its nodes doesn't answer.
   static constexpr int kNodeIsAway = 590;
 
+  // Whether the remote may have done what it was asked, though the answer was no success.
+  bool may_have_acted() const { return kind == BadApi || kind == Client || kind == TimedOut; }
+
   Kind kind;
   int api_status = 0;
   bool too_long = false;  // the answer is longer than any may be, or was still arriving when its time was up

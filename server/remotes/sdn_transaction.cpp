@@ -38,12 +38,6 @@ void check_goes_on(const daemons::WorkerTask& task) {
   if (is_given_up(task)) throw Error("task aborted");
 }
 
-// Whether the remote may have done what it was asked, though the answer was no success.
-bool may_have_acted(const ClientError& error) {
-  return error.kind != ClientError::Api && error.kind != ClientError::Unauthorized &&
-         error.kind != ClientError::Connect;
-}
-
 Async<Locked> lock(SdnEdit edit) {
   const VxqClient cluster = connect_to_cluster(edit.remote);
   logging::info("acquiring lock for remote {}", edit.remote);
@@ -53,7 +47,7 @@ Async<Locked> lock(SdnEdit edit) {
   } catch (const ClientError& error) {
     if (error.kind == ClientError::Api && error.api_status == 501)
       throw Error("remote {} does not support the sdn locking api, please upgrade to VXQ 9 or newer!", edit.remote);
-    if (may_have_acted(error)) explain_locks();
+    if (error.may_have_acted()) explain_locks();
     throw with_context("could not lock sdn configuration for remote " + edit.remote);
   }
 }

@@ -95,7 +95,7 @@ bool is_silence(const std::exception_ptr& error) {
 logging::Level Failures::begin(const std::string& name, const std::exception_ptr& error) {
   const std::lock_guard lock(mutex_);
   if (names_.size() >= kMostNames) names_.clear();
-  const bool is_new = names_.insert(name).second && !is_silence(error);
+  const bool is_new = !is_silence(error) && names_.insert(name).second;
   return is_new || logging::current_task_log ? logging::Level::kError : logging::Level::kDebug;
 }
 

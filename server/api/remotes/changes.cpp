@@ -119,13 +119,15 @@ Async<void> store_with_new_token(Remote remote, std::string name) {
   const TokenName token{remote.authid.user.to_string(), std::move(name)};
   co_await async::blocking([=] { check_can_be_stored(remote); });
   const auto node = co_await server::login_remote(remote);
+  remote.authid = Authid::parse(token.user + "!" + token.name);
   std::exception_ptr failure;
   try {
     remote.token = co_await make_token(remote.type, node, token);
-  } catch (const Error& error) {
-    throw Error("error creating token: {}", reason(error));
+  } catch (const client::ClientError& error) {
+    if (!error.may_have_acted()) throw Error("error creating token: {}", reason(error));
+    throw Error("error creating token: {}; if {} is there now, it has to be deleted before the next try", reason(error),
+                remote.authid.to_string());
   }
-  remote.authid = Authid::parse(token.user + "!" + token.name);
   try {
     if (remote.type == RemoteType::dqz)
       co_await dqz::DqzClient(node)(dqz::update_dqz_acl,
