@@ -61,7 +61,7 @@ std::optional<std::string> NamespacedCache::read_text(std::string_view key) cons
 
 void NamespacedCache::write(std::string_view key, std::string_view value, std::int64_t timestamp) const {
   constexpr std::size_t kMostBytes = 32 << 20;  // all lie in memory, and remotes may invent what they say
-  if (value.size() > kMostBytes) throw Error("{} is longer than 32 MiB and can't be kept", key);
+  if (value.size() > kMostBytes) throw TooLong("{}: more than 32 MiB can't be kept", key);
   const fs::path path = path_of(key);
   if (is_wanted_ && !is_wanted_()) return;
   try {

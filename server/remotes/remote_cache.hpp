@@ -20,6 +20,11 @@ struct CacheEntry {
   static constexpr auto fields() { return schema::members<&CacheEntry::timestamp, &CacheEntry::value>; }
 };
 
+// What no remote has that tells the truth: if it were taken, everybody would fetch it anew.
+struct TooLong : Error {
+  using Error::Error;
+};
+
 // Every operation blocks. One that waits for the lock for more than 10 s throws, as all do where files can't be used,
 // but for those that can do without.
 class NamespacedCache {
@@ -68,6 +73,8 @@ class NamespacedCache {
       const auto is_newer = [&](std::int64_t other) { return other > timestamp && sys::is_past(other); };
       if (auto stored = unless<BadEntry>(key, [&] { return read<T>(key, is_newer); })) return std::move(stored->value);
       write(key, schema::write_json(value, json::Writer::Order::declared), timestamp);
+    } catch (const TooLong&) {
+      throw;
     } catch (const Error& error) {
       logging::error("could not write {} to API cache: {}", key, error.message());
     }

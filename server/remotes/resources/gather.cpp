@@ -118,7 +118,13 @@ class Fetches {
         all.under_way_.erase(key);
       }
     } end{*this, key};
-    co_return (co_await cached_or_fetched(remote_cache(remote), kCacheKey, "", 0, fetch_for_cache(remote))).resources;
+    const auto start = Clock::now();
+    try {
+      co_return (co_await cached_or_fetched(remote_cache(remote), kCacheKey, "", 0, fetch_for_cache(remote))).resources;
+    } catch (const std::exception&) {
+      if (Clock::now() - start > kTurn) note_silence(last_call(remote));  // the next lists don't wait for it
+      throw;
+    }
   }
 
   std::mutex mutex_;
