@@ -29,6 +29,34 @@ def test_version_needs_a_login(console):
     assert (answer.status, answer.body) == (401, b"authentication failed")
 
 
+def test_no_log_shows_a_secret(console):
+    """Not even if it stands in the URL of a request that is refused."""
+    secrets = {
+        "POST access/ticket": "password tfa-challenge",
+        "POST access/openid/login": "code",
+        "POST access/tfa/root@pam": "totp value password",
+        "POST auto-install/prepared": "root-password root-password-hashed",
+        "POST config/access/openid": "client-key",
+        "PUT config/access/ldap/none": "password",
+        "POST config/acme/account": "eab_hmac_key",
+        "POST config/acme/plugins": "data",
+        "PUT config/acme/plugins/none": "data",
+        "PUT nodes/localhost/config": "http-proxy",
+        "POST nodes/localhost/certificates/custom": "key",
+        "GET nodes/localhost/vncwebsocket": "vncticket",
+        "POST remotes/remote": "token",
+        "PUT remotes/remote/none": "token",
+        "POST vxq/scan": "token",
+    }
+    client = console.client()
+    for method, names in secrets.items():
+        client.request(*method.split(), **{name: "me:hidden@there" for name in names.split()})
+    client.request("GET", "/nowhere", password="hidden")
+    logs = console.output + "".join(log.read_text() for log in (LOGS / "api").glob("*.log"))
+    assert [method for method, names in secrets.items() for name in names.split() if f"{name}=***" not in logs] == []
+    assert [line for line in logs.splitlines() if "hidden" in line] == []
+
+
 def test_notes_are_guarded_by_their_digest(console):
     client = console.client()
     assert client.get("config/notes") == ""

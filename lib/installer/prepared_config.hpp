@@ -113,6 +113,7 @@ struct PreparedConfig {
         field<&T::timezone>("Timezone to set on the new system."),
         field<&T::root_password_hashed>("Pre-hashed password to set for the `root` PAM account.")
             .named("root-password-hashed")
+            .secret()
             .undeletable(),
         field<&T::reboot_on_error>("Whether to reboot the machine if an error occurred during the installation.")
             .named("reboot-on-error"),

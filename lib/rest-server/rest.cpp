@@ -4,7 +4,6 @@
 #include "logging/log.hpp"
 #include "rest-server/formatter.hpp"
 #include "rest-server/pipeline.hpp"
-#include "schema/secret.hpp"
 #include "sys/time.hpp"
 #include "text/url.hpp"
 #include "text/utf8.hpp"
@@ -41,27 +40,24 @@ struct LogEntry {
   http::SocketAddress client;
 };
 
-// Secret wherever they stand. A provider's code comes with the page, and logs in whoever is the first to bring it; what
-// is stored in files as text has no type that tells.
-constexpr std::array<std::string_view, 4> kSecretNames{"password", "code", "token", "client-key"};
-
 constexpr std::size_t kMostShown = 512;  // bytes of a target: clients can repeat a long one with a few
 
-// Parameters may stand in the query, passwords and tickets among them. Which others are secret is for the method to
-// say.
+// Parameters may stand in the query, passwords and tickets among them. The method says which are secret; what none
+// knows is left out.
 std::string shown_target(const ApiConfig& config, const http::Request& request) {
   const std::string_view target = std::string_view(request.target).substr(0, kMostShown);
   const std::size_t query = target.find('?');
   std::string shown(target.substr(0, query));
-  if (query == target.npos) return shown;
-  const router::ApiMethod* method = find_method(config, request);
+  const router::ApiMethod* method = query == target.npos ? nullptr : find_method(config, request);
+  if (!method) return shown;
   char separator = '?';
   for (std::string_view parameter : text::split(target.substr(query + 1), '&')) {
     const std::string name = text::percent_decode(parameter.substr(0, parameter.find('=')));
-    const bool is_secret = std::ranges::find(kSecretNames, name) != kSecretNames.end() ||
-                           (method && schema::holds_secret(*method->record, name));
+    const auto* known = schema::lookup_property(*method->parameters, name);
+    if (!known) continue;
+    const auto* text = known->schema->as<schema::StringSchema>();
     shown += std::exchange(separator, '&');
-    shown += is_secret ? name + "=***" : parameter;
+    shown += text && text->is_secret ? name + "=***" : parameter;
   }
   return shown;
 }

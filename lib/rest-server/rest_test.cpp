@@ -197,8 +197,8 @@ TEST_F(Rest, WritesTheAccessLog) {
       ElementsAre(
           MatchesRegex("192.0.2.7 - eve@pam \\[../../....:..:..:.. [+-]....\\] \"GET /api2/json\" 200 30 u{128}"),
           MatchesRegex("192.0.2.7 - - .* \"PUT /api2/json/guests/101\" 200 31 -"),
-          MatchesRegex("192.0.2.7 - - .* \"PUT .*/101\\?note=fail&ticket=\\*\\*\\*&password=\\*\\*\\*\" 400 88 -"),
-          MatchesRegex("2001:db8::1 - - .* \"GET /x\\?a=1&password=\\*\\*\\*&code=\\*\\*\\*\" 404 17 -")));
+          MatchesRegex("192.0.2.7 - - .* \"PUT .*/101\\?note=fail&ticket=\\*\\*\\*\" 400 88 -"),
+          MatchesRegex("2001:db8::1 - - .* \"GET /x\" 404 17 -")));
 }
 
 TEST_F(Rest, StreamsRecordsToThoseWhoTakeThem) {

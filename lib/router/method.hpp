@@ -47,7 +47,6 @@ struct ApiMethod {
   using HttpCall = Async<http::Response> (*)(http::Request request, JsonValue parameters, RpcEnvironment env);
 
   std::string_view description;
-  const schema::Record* record;  // that the parameters are read into
   const schema::Schema* parameters;
   const schema::Schema* returns;
   std::variant<Call, RecordsCall, HttpCall> handler;
@@ -189,7 +188,6 @@ constexpr ApiMethod api_method(MethodOptions options) {
   using S = detail::Signature<decltype(Function)>;
   check_names(*options.access, schema::describe<typename S::Parameters>::record.schema);
   return {.description = options.description,
-          .record = &schema::describe<typename S::Parameters>::record,
           .parameters = &schema::describe<typename S::Parameters>::record.schema,
           .returns = detail::result_schema<typename S::Result>(),
           .handler = detail::handler<Function>(),

@@ -73,6 +73,10 @@ struct Field {
   constexpr auto fixed(this auto self) { return self.set(&Field::is_fixed, true); }
   constexpr auto undeletable(this auto self) { return self.set(&Field::is_deletable, false); }
   constexpr auto when_deleted(this auto self, std::string_view text) { return self.set(&Field::deletion, text); }
+  constexpr auto secret(this auto self) {  // of texts; a member of type Secret is one anyway
+    std::get<StringSchema>(self.own_schema.kind).is_secret = true;
+    return self;
+  }
   constexpr auto lenient(this auto self, bool on = true) { return self.set(&Field::lenient_member, std::optional(on)); }
 };
 
@@ -149,8 +153,10 @@ constexpr auto field(std::string_view description = {}) {
 template <auto Member, class Kind>
   requires std::constructible_from<Schema, Kind>
 constexpr auto field(std::string_view description, Kind limits) {
+  using Type = typename MemberOf<decltype(Member)>::type;
   if (!description.empty()) limits.description = description;
-  return bare_field<Member>(Schema{limits}, nullptr, &codec<typename MemberOf<decltype(Member)>::type>);
+  if constexpr (requires { bare<Type>::type::is_secret; }) limits.is_secret = true;
+  return bare_field<Member>(Schema{limits}, nullptr, &codec<Type>);
 }
 template <auto Member, class Kind>
   requires(!std::convertible_to<Kind, std::string_view>)

@@ -51,6 +51,7 @@ struct StringSchema {
   ApiStringFormat format;
   std::string_view type_text;      // shown in help in place of the type's name
   bool skip_format_check = false;  // the words are those known today; others pass
+  bool is_secret = false;          // no log shows it
 };
 
 struct SchemaPropertyEntry {

@@ -7,6 +7,8 @@ namespace schema {
 
 class Secret {
  public:
+  static constexpr bool is_secret = true;
+
   Secret() = default;
   explicit Secret(std::string text) : text_(std::move(text)) {}
   const std::string& reveal() const { return text_; }
@@ -17,18 +19,14 @@ class Secret {
 
 template <>
 struct ValueCodec<Secret> {
-  static constexpr Schema schema(std::string_view description) { return {StringSchema{.description = description}}; }
+  static constexpr Schema schema(std::string_view description) {
+    return {StringSchema{.description = description, .is_secret = true}};
+  }
   static void read(json::Reader& in, const json::Token& token, Secret& value) {
     if (token.kind != json::Token::string) throw in.error("invalid type, expected a string");
     value = Secret(std::string(token.text));
   }
   static void write(json::Writer& out, const Secret&) { out.null(); }
 };
-
-// Whether a record has a secret under this name.
-inline bool holds_secret(const Record& record, std::string_view name) {
-  const Field* field = record.find(name);
-  return field && (field->codec == &codec<Secret> || field->codec == &codec<std::optional<Secret>>);
-}
 
 }  // namespace schema

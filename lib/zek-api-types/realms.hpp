@@ -64,7 +64,7 @@ struct OpenIdRealmConfig {
             .when_deleted("Delete the audiences property"),
         field<&T::prompt>("OpenID Prompt", StringSchema{.format = &identifier_pattern})
             .when_deleted("Delete the prompt property"),
-        field<&T::client_key>("OpenID Client Key").named("client-key").when_deleted("Delete the client key."),
+        field<&T::client_key>("OpenID Client Key").named("client-key").secret().when_deleted("Delete the client key."),
         field<&T::comment>(kRealmComment),
         field<&T::is_default>("True if you want this to be the default realm selected on login.").named("default"),
         field<&T::autocreate>("Automatically create users if they do not exist.", BooleanSchema{.default_value = false})

@@ -27,7 +27,9 @@ struct NodeConfig {
   static constexpr auto fields() {
     using namespace schema;
     return Fields{
-        field<&NodeConfig::proxy_url>("HTTP proxy configuration [http://]<host>[:port]", kProxy).named("http-proxy"),
+        field<&NodeConfig::proxy_url>("HTTP proxy configuration [http://]<host>[:port]", kProxy)
+            .named("http-proxy")
+            .secret(),
         field<&NodeConfig::email_from>("E-Mail Address.", kEmail).named("email-from"),
         field<&NodeConfig::ciphers_tls_1_3>("OpenSSL ciphersuites list used by the api server for TLS 1.3", kCiphers)
             .named("ciphers-tls-1.3"),

@@ -50,7 +50,7 @@ struct Remote {
         field<&Remote::nodes>(
             ArraySchema{"A list of cluster node addresses.", schema_of<PropertyString<NodeUrl>>(), 1, {}}),
         field<&Remote::authid>("Authentication ID"),
-        field<&Remote::token>("The access token's secret."),
+        field<&Remote::token>("The access token's secret.").secret(),
         field<&Remote::web_url>("Configuration for the Web UI URL link generation.",
                                 StringSchema{.format = &uri_text_pattern})
             .named("web-url")};

@@ -42,7 +42,8 @@ struct FinishLogin {
   static constexpr RecordOptions options{.description =
                                              "Get a new ticket as an HttpOnly cookie. Supports tickets via cookies."};
   static constexpr auto fields() {
-    return Fields{field<&FinishLogin::code>("OpenId authorization code."), field<&FinishLogin::state>("OpenId state."),
+    return Fields{field<&FinishLogin::code>("OpenId authorization code.").secret(),
+                  field<&FinishLogin::state>("OpenId state."),
                   field<&FinishLogin::redirect_url>("Redirection Url. The client should set this to used server url.")
                       .named("redirect-url")};
   }

@@ -24,7 +24,7 @@ struct PostedReport : installer::PostHookInfo {
   static constexpr RecordOptions options{.additional = true};
   static constexpr auto fields() {
     return Fields{PostHookInfo::fields(), field<&PostedReport::uuid>(),
-                  field<&PostedReport::token>("Per-installation token issued together with the answer.")};
+                  field<&PostedReport::token>("Per-installation token issued together with the answer.").secret()};
   }
 };
 

@@ -31,7 +31,7 @@ struct ScanHost : NewHost {
 
   static constexpr auto fields() {
     return Fields{NewHost::fields(), field<&ScanHost::authid>("Authentication ID"),
-                  field<&ScanHost::token>("The token secret or the user password.")};
+                  field<&ScanHost::token>("The token secret or the user password.").secret()};
   }
 };
 

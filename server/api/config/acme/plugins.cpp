@@ -46,7 +46,7 @@ struct AddPlugin : DnsPluginCore {
 
   static constexpr auto fields() {
     return Fields{DnsPluginCore::fields(), field<&AddPlugin::type>("The ACME challenge plugin type."),
-                  field<&AddPlugin::data>(kData)};
+                  field<&AddPlugin::data>(kData).secret()};
   }
 };
 
@@ -56,7 +56,7 @@ struct UpdatePlugin : PluginId {
   Update<DnsPluginCore> changes;
 
   static constexpr auto fields() {
-    return Fields{PluginId::fields(), field<&UpdatePlugin::digest>(kDigest), field<&UpdatePlugin::data>(kData),
+    return Fields{PluginId::fields(), field<&UpdatePlugin::digest>(kDigest), field<&UpdatePlugin::data>(kData).secret(),
                   update<&UpdatePlugin::changes>()};
   }
 };
