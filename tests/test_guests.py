@@ -1,9 +1,9 @@
 """Guests of the hypervisor clusters, their nodes and their tasks, seen and acted on through the console."""
 
+import re
 import shutil
 from concurrent.futures import ThreadPoolExecutor
 from threading import Timer
-from time import sleep
 from urllib.parse import quote
 
 import pytest
@@ -11,6 +11,7 @@ import pytest
 from tests.console import CONFIG, wait_for
 from tests.simulated import reply, slow
 
+WATCHING = re.compile("GET (cluster/status|nodes/[^/]+/tasks[/?])")
 UPID = "UPID:node1:0000000A:00001000:5F5E1000:qmstart:100:root@pam:"
 
 
@@ -38,16 +39,12 @@ def outcome(client, method: str, path: str, body=None, **query):
 
 
 def assert_requests(east, call, *expected: str) -> None:
-    """A call leads to these requests to the cluster. Those that the console sends on its own may need another try."""
-    for attempt in range(8):
-        sleep(attempt / 10)
-        east.requests.clear()
-        call()
-        requests = [f"{request.method} {request.target.removeprefix('/api2/extjs/')} {request.body.decode()}".rstrip()
-                    for request in east.requests]
-        if sorted(requests) == sorted(expected):
-            return
-    assert sorted(requests) == sorted(expected)
+    """A call leads to these requests to the cluster, beside those with which the console watches nodes and tasks."""
+    east.requests.clear()
+    call()
+    requests = [f"{request.method} {request.target.removeprefix('/api2/extjs/')} {request.body.decode()}".rstrip()
+                for request in east.requests]
+    assert sorted(request for request in requests if not WATCHING.match(request)) == sorted(expected)
 
 
 @pytest.mark.parametrize("vmid, kind, prefix", [(104, "qemu", "qm"), (107, "lxc", "ct")])
@@ -101,18 +98,6 @@ def test_whoever_has_one_guest_sees_it_and_its_tasks(console, client, east):
     client.delete("access/users/ben@zek")
 
 
-def test_a_stop_does_not_wait_for_tasks(console, client, east):
-    task = f"vxq/remotes/east/tasks/{quote(client.post('vxq/remotes/east/qemu/100/stop'), safe='')}"
-    with ThreadPoolExecutor() as threads:
-        east.requests.clear()
-        waiting = threads.submit(console.client().get, f"{task}/status", wait=1)
-        wait_for(lambda: east.requests)
-        client.close()  # the daemon would wait for it
-        console.stop()
-        assert waiting.result()["status"] == "running"
-    console.start()
-
-
 def test_the_cluster_gets_no_more_requests_than_needed(client, east):
     start = lambda **body: client.request("POST", "vxq/remotes/east/qemu/105/start", body)
     assert_requests(east, start, "GET cluster/resources?type=vm", "POST nodes/node3/qemu/105/status/start {}")
@@ -123,6 +108,18 @@ def test_the_cluster_gets_no_more_requests_than_needed(client, east):
         assert_requests(east, lambda: get(node="node2"), f"GET nodes/node2/{kind}")
     storages = lambda: client.get("vxq/remotes/east/nodes/node1/storage", content=["iso", "backup"], enabled=0)
     assert_requests(east, storages, "GET nodes/node1/storage?content=iso%00backup&enabled=0")
+
+
+def test_a_stop_does_not_wait_for_tasks(console, client, east):
+    task = f"vxq/remotes/east/tasks/{quote(client.post('vxq/remotes/east/qemu/100/stop'), safe='')}"
+    with ThreadPoolExecutor() as threads:
+        east.requests.clear()
+        waiting = threads.submit(console.client().get, f"{task}/status", wait=1)
+        wait_for(lambda: east.requests)
+        client.close()  # the daemon would wait for it
+        console.stop()
+        assert waiting.result()["status"] == "running"
+    console.start()
 
 
 def test_all_who_ask_at_once_share_one_list(console, east):

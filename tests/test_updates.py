@@ -35,16 +35,20 @@ def refresh(client) -> str:
     return client.end_of(client.post("remotes/updates/refresh"))
 
 
-def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet):
-    version = {"Package": "vxq-manager", "Title": "", "Description": "", "Version": "9", "OldVersion": "9" * 999,
-               "Arch": "all", "Origin": "Quorvex", "Priority": "optional", "Section": "admin"}
-    fleet.east.faults = {"* GET nodes/node2/apt/versions": reply([version] * 99),
-                         "* GET nodes/node3/apt/versions": NO_ROUTE}
+def update_without_west(console, fleet) -> None:
     fleet.west.nodes[0].refuse()
     try:
         console.run_job("remote-updates")
     finally:
         fleet.west.nodes[0].serve()
+
+
+def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet):
+    version = {"Package": "vxq-manager", "Title": "", "Description": "", "Version": "9", "OldVersion": "9" * 999,
+               "Arch": "all", "Origin": "Quorvex", "Priority": "optional", "Section": "admin"}
+    fleet.east.faults = {"* GET nodes/node2/apt/versions": reply([version] * 99),
+                         "* GET nodes/node3/apt/versions": NO_ROUTE}
+    update_without_west(console, fleet)
     found = summary(client)
     nodes = found["east"]["nodes"]
     assert found["west"] == {"nodes": {}, "remote-type": "vxq", "status": "error"}
@@ -63,11 +67,7 @@ def test_the_summary_tells_which_nodes_and_remotes_failed(console, client, fleet
     console.run_job("remote-updates")
     known = summary(client)
     fleet.east.faults = {"* GET nodes/node3/apt/versions": NO_ROUTE}
-    fleet.west.nodes[0].refuse()
-    try:
-        console.run_job("remote-updates")
-    finally:
-        fleet.west.nodes[0].serve()
+    update_without_west(console, fleet)
     found = summary(client)
     assert found["west"] == known["west"] | {"status": "error"}, "what was known is shown on"
     node = found["east"]["nodes"]["node3"]

@@ -16,6 +16,8 @@ struct NodeUrl {
   std::string hostname;  // with an optional port
   std::optional<std::string> fingerprint;
 
+  bool operator==(const NodeUrl&) const = default;
+
   static constexpr schema::RecordOptions options{.description = "A node and its certificate information.",
                                                  .default_key = "hostname"};
   static constexpr auto fields() {
@@ -33,6 +35,8 @@ struct Remote {
   identity::Authid authid;
   std::string token;
   std::optional<std::string> web_url;
+
+  bool operator==(const Remote&) const = default;
 
   static constexpr schema::StringSchema kId{
       .description = "Remote ID.", .min_length = 2, .max_length = 32, .format = &schema::identifier_pattern};

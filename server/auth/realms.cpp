@@ -95,21 +95,22 @@ std::unique_ptr<auth_api::Authenticator> lookup_authenticator(std::string_view r
   throw Error("unknown realm {}", realm);
 }
 
-static Async<std::shared_ptr<auth_api::Authenticator>> realm_of(identity::Userid user) {
+static Async<std::shared_ptr<auth_api::Authenticator>> authenticator_of(identity::Userid user) {
   return async::blocking([user = std::move(user)] { return std::shared_ptr(lookup_authenticator(user.realm())); });
 }
 
 Async<void> check_password(identity::Userid user, Secret password, ClientIp client) {
-  const auto realm = co_await realm_of(user);
-  co_await run_on_realm(*realm, [=] { realm->authenticate_user(std::string(user.name()), password, client); });
+  const auto authenticator = co_await authenticator_of(user);
+  co_await run_on_realm(*authenticator,
+                        [=] { authenticator->authenticate_user(std::string(user.name()), password, client); });
 }
 
 Async<auth_api::PasswordChange> prepare_password(identity::Userid user, access_control::SessionSalt salt,
                                                  Secret password, ClientIp client) {
-  const auto realm = co_await realm_of(user);
-  co_return co_await run_on_realm(*realm, [=] {
+  const auto authenticator = co_await authenticator_of(user);
+  co_return co_await run_on_realm(*authenticator, [=] {
     access_control::check_session_salt(user, salt);  // others may have held the realm for long
-    return realm->prepare_password(std::string(user.name()), password, client);
+    return authenticator->prepare_password(std::string(user.name()), password, client);
   });
 }
 

@@ -77,7 +77,7 @@ Async<void> ask_cluster(Remote remote, async::Semaphore writing) {
     co_await async::blocking([=] {
       const auto configured = zek_config::cached_remotes_config();
       const Remote* latest = configured->find(remote.id);
-      if (latest && schema::write_json(*latest) == schema::write_json(remote)) remember(remote, answers);
+      if (latest && *latest == remote) remember(remote, answers);
     });
   } catch (const std::exception&) {
     logging::error("error updating node name cache - {}", message_of(std::current_exception()));

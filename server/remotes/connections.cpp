@@ -54,12 +54,12 @@ class MappedHosts : public client::Reachability {
 // What a connection depends on.
 struct Configuration {
   explicit Configuration(const Remote& of)
-      : remote(schema::write_json(of)),
+      : remote(of),
         secrets(config::FileVersion::of(zek_config::shadow_file.path)),
         astray(remote_mapping_cache()->astray(of.id)) {}
   bool operator==(const Configuration&) const = default;
 
-  std::string remote;
+  Remote remote;
   config::FileVersion secrets;
   std::set<std::string> astray;  // hosts that lead to another cluster
 };

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "client/client_error.hpp"
+#include "daemon/worker_task.hpp"
 
 namespace server {
 namespace {
@@ -96,7 +97,7 @@ logging::Level Failures::begin(const std::string& name, const std::exception_ptr
   const std::lock_guard lock(mutex_);
   if (names_.size() >= kMostNames) names_.clear();
   const bool is_new = !is_silence(error) && names_.insert(name).second;
-  return is_new || logging::current_task_log ? logging::Level::kError : logging::Level::kDebug;
+  return is_new || daemons::in_worker_task() ? logging::Level::kError : logging::Level::kDebug;
 }
 
 void Failures::end(const std::string& name) {
