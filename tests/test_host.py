@@ -95,6 +95,25 @@ def test_the_host_tells_how_it_is_and_switches_itself_off(client):
     assert client.refusal("POST", f"{HOST}/status", command="reboot") == "400 command failed with status code: 3 - no\n"
 
 
+def test_a_crowd_of_readers_leaves_the_log_to_others(console, client):
+    started, busy = Path("/run/readers"), Path("/run/busy")
+    stand_in("journalctl", f'echo "$@" >> {started}; while [ -e {busy} ]; do sleep 0.1; done')
+    client.post("access/users", userid="ann@zek")
+    client.put("access/acl", path="/system", role="Auditor", **{"auth-id": "ann@zek"})
+    busy.touch()
+    with ThreadPoolExecutor(20) as pool:
+        try:
+            for _ in range(19):
+                pool.submit(console.client().get, f"{HOST}/syslog")
+            wait_for(started.exists)
+            time.sleep(1)
+            pool.submit(console.client("ann@zek").get, f"{HOST}/syslog", service="ann")
+            wait_for(lambda: "ann" in started.read_text())
+            assert len(started.read_text().splitlines()) < 10
+        finally:
+            busy.unlink()
+
+
 def test_logs_and_the_report(client):
     stand_in("journalctl", r'echo "$@"; printf "bad \377\r\n"; seq 3 200000')
     stand_in("quorvex-logcat", 'echo "given: $*"')
