@@ -307,13 +307,13 @@ def test_a_form_may_give_back_what_it_was_shown(network):
 
 
 def test_a_right_on_one_interface_is_no_right_on_others(console, network):
-    network.post("access/users", userid="ann@zek", password="secret-ann")
-    network.put("access/acl", **{"auth-id": "ann@zek", "path": "/system/network/interfaces/br5", "role": "Administrator"})
-    ann = console.client("ann@zek")
-    refused = ann.refusal("POST", f"{HOST}/network", iface="br6", type="bridge")
+    network.post("access/users", userid="ida@zek", password="secret-ida")
+    network.put("access/acl", **{"auth-id": "ida@zek", "path": "/system/network/interfaces/br5", "role": "Administrator"})
+    ida = console.client("ida@zek")
+    refused = ida.refusal("POST", f"{HOST}/network", iface="br6", type="bridge")
     assert refused.startswith("403 missing permissions")
-    ann.post(f"{HOST}/network", iface="br5", type="bridge")
-    assert ann.refusal("DELETE", f"{HOST}/network/eth0") == "403 permission check failed"
+    ida.post(f"{HOST}/network", iface="br5", type="bridge")
+    assert ida.refusal("DELETE", f"{HOST}/network/eth0") == "403 permission check failed"
     network.delete(f"{HOST}/network")
 
 
