@@ -79,15 +79,17 @@ std::string run(const sys::Command& command) {
   return std::move(output.output);
 }
 
-// Waits for others who are changing the network just now.
+// Waits for others who are changing the network just now, but not for ever.
 void reload(std::vector<std::string> command, const std::function<bool()>& is_given_up) {
   constexpr int kAnotherOneRuns = 89;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
   bool must_wait;
+  const auto may_wait = [&](int code) {
+    return must_wait = code == kAnotherOneRuns && std::chrono::steady_clock::now() < end;
+  };
   do {
     must_wait = false;
-    run({.arguments = command,
-         .accepts = [&](int code) { return must_wait = code == kAnotherOneRuns; },
-         .is_given_up = is_given_up});
+    run({.arguments = command, .accepts = may_wait, .is_given_up = is_given_up});
     if (must_wait) std::this_thread::sleep_for(std::chrono::milliseconds(500));
   } while (must_wait);
 }
