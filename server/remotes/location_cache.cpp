@@ -79,8 +79,7 @@ Async<Locations> fetch_node_locations(vxq::VxqClient cluster, Locations known) {
 }
 
 Async<Locations> get_remote_location_info(Remote remote, std::int64_t max_age, Patience patience) {
-  return cached_or_fetched<Locations>(remote_cache(remote), kKey, kKey, max_age,
-                                      fetch_or_recall(remote, std::move(patience)));
+  return cached_or_fetched<Locations>(remote_cache(remote), kKey, kKey, max_age, fetch_or_recall(remote, patience));
 }
 
 }  // namespace server

@@ -34,7 +34,7 @@ Async<void> wait_until(const async::Latch& ended, Clock::time_point end) {
 class PatientClient final : public ApiRequester {
  public:
   PatientClient(std::string id, std::shared_ptr<ApiRequester> remote, Patience patience)
-      : id_(std::move(id)), remote_(std::move(remote)), patience_(std::move(patience)) {}
+      : id_(std::move(id)), remote_(std::move(remote)), patience_(patience) {}
 
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override {
     auto own = co_await own_.acquire();  // first: who waits for it keeps no other remote waiting

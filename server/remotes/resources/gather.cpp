@@ -200,7 +200,7 @@ Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, Patience patience
   RemoteResourcesEntry entry{remote, {}, {}};
   try {
     static Fetches fetches;
-    entry.resources = co_await fetches.join(remote, std::move(patience), std::move(place));
+    entry.resources = co_await fetches.join(remote, patience, std::move(place));
     co_return entry;
   } catch (const std::exception&) {
     entry.error = failure();
