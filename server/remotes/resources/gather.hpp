@@ -64,7 +64,7 @@ Async<std::optional<std::invoke_result_t<Finish, RemoteResourcesEntry>>> answer_
     return known ? std::make_optional(show(std::move(*known))) : std::nullopt;  // a known remote may show nothing
   });
   if (shown) co_return std::move(*shown);
-  auto entry = co_await plan->fetch(std::move(remote), std::move(patience), std::move(place));
+  auto entry = co_await plan->fetch(std::move(remote), patience, std::move(place));
   co_return co_await async::computing([=, entry = std::move(entry)]() mutable { return show(std::move(entry)); });
 }
 
