@@ -1,15 +1,13 @@
 // What the sources files of both formats share.
 #pragma once
 #include "apt/repository_text.hpp"
+#include "text/utf8.hpp"
 
 namespace apt {
 
-inline constexpr std::string_view kBlanks = "\t\n\f\r ";
+using text::kBlanks;
 
-inline std::string_view trim(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-  return text.substr(0, text.find_last_not_of(kBlanks) + 1);
-}
+inline std::string_view trim(std::string_view text) { return text::trim(text, kBlanks); }
 
 APTRepositoryPackageType parse_package_type(std::string_view text);
 void check_repository_entry(const APTRepository& entry);  // APT itself would refuse the whole file

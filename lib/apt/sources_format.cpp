@@ -7,16 +7,14 @@
 
 #include "apt/formats.hpp"
 #include "text/complain.hpp"
-#include "text/fields.hpp"
 #include "text/utf8.hpp"
 
 namespace apt {
 namespace {
 
 std::vector<std::string> split_words(std::string_view text) {
-  std::vector<std::string> words;
-  for (text::Fields fields(text); const auto word = fields.next();) words.emplace_back(*word);
-  return words;
+  const auto words = text::split_words(text);
+  return {words.begin(), words.end()};
 }
 
 bool is_valid_key(std::string_view key) {

@@ -8,6 +8,7 @@
 #include "text/display_width.hpp"
 #include "text/error.hpp"
 #include "text/number.hpp"
+#include "text/utf8.hpp"
 
 namespace command_line {
 
@@ -131,17 +132,6 @@ std::vector<std::size_t> choose_breaks(const std::vector<Piece>& pieces, std::si
   return begins;
 }
 
-std::vector<std::string_view> split_words(std::string_view text) {
-  constexpr std::string_view kBlanks = " \t\n\f\r";
-  std::vector<std::string_view> words;
-  while (true) {
-    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-    if (text.empty()) return words;
-    words.push_back(text.substr(0, text.find_first_of(kBlanks)));
-    text.remove_prefix(words.back().size());
-  }
-}
-
 }  // namespace
 
 std::string schema_type_text(const Schema& schema) {
@@ -193,7 +183,7 @@ std::string wrap_description(std::string_view text, std::string_view first_inden
   for (std::size_t begin = 0, end = 0; end != text.npos; begin = end + 2) {
     end = text.find("\n\n", begin);
     std::vector<Piece> pieces;
-    for (const std::string_view word : split_words(text.substr(begin, end - begin)))
+    for (const std::string_view word : text::split_words(text.substr(begin, end - begin)))
       add_pieces(word, width - indent.size(), pieces);
     if (pieces.empty()) continue;
     if (!out.empty()) out += "\n\n";

@@ -4,6 +4,7 @@
 #include <re2/re2.h>
 
 #include "text/number.hpp"
+#include "text/utf8.hpp"
 
 namespace network {
 namespace {
@@ -23,16 +24,7 @@ VlanName split_vlan_name(const std::string& name) {
 
 }  // namespace
 
-std::vector<std::string_view> FileLine::words() const {
-  std::vector<std::string_view> all;
-  std::string_view rest = text;
-  for (std::size_t start; (start = rest.find_first_not_of(" \t\r\n\f\\")) != rest.npos;) {
-    rest.remove_prefix(start);
-    all.push_back(rest.substr(0, rest.find_first_of(" \t\r\n\f\\")));
-    rest.remove_prefix(all.back().size());
-  }
-  return all;
-}
+std::vector<std::string_view> FileLine::words() const { return text::split_words(text, " \t\r\n\f\\"); }
 
 FileLine* find_header(std::vector<FileLine>& file, std::string_view interface, bool in_inet6) {
   const auto found = std::ranges::find_if(file, [&](const FileLine& line) {

@@ -8,8 +8,6 @@
 namespace network {
 namespace {
 
-constexpr std::string_view kBlanks = " \t\r\n\f";
-
 constexpr std::pair<std::string_view, std::string_view> kKeywords[] = {
     {"dhcp", "DHCP"},
     {"address", "Address"},
@@ -57,7 +55,7 @@ bool Lines::next() {
   for (; joins && !rest_.empty(); ++length_) {
     const std::size_t end = std::min(rest_.find('\n'), rest_.size());
     std::string_view part = rest_.substr(0, end);
-    part = part.substr(0, part.find_last_not_of(kBlanks) + 1);
+    part = part.substr(0, part.find_last_not_of(text::kBlanks) + 1);
     rest_.remove_prefix(std::min(end + 1, rest_.size()));
     joins = part.ends_with('\\') || (length_ > 0 && part.empty());
     line_.append(length_ > 0 ? " " : "").append(part.substr(0, part.find_last_not_of("\\ \t") + 1));
@@ -72,7 +70,7 @@ bool Lines::next() {
   return true;
 }
 
-std::string_view Lines::word() const { return words_.substr(0, words_.find_first_of(kBlanks)); }
+std::string_view Lines::word() const { return words_.substr(0, words_.find_first_of(text::kBlanks)); }
 
 std::string_view Lines::take() {
   const std::string_view taken = word();
@@ -109,6 +107,6 @@ std::vector<std::string> Lines::list() {
   return names;
 }
 
-void Lines::skip_blanks() { words_.remove_prefix(std::min(words_.find_first_not_of(kBlanks), words_.size())); }
+void Lines::skip_blanks() { words_.remove_prefix(std::min(words_.find_first_not_of(text::kBlanks), words_.size())); }
 
 }  // namespace network

@@ -91,14 +91,7 @@ bool PropertyEntries::next() {
 std::vector<std::string_view> split_list(std::string_view text) {
   std::string_view separators =
       text.find('\0') == text.npos ? std::string_view("\t\n\f\r ,;") : std::string_view("\0", 1);
-  std::vector<std::string_view> pieces;
-  while (true) {
-    text.remove_prefix(std::min(text.find_first_not_of(separators), text.size()));
-    if (text.empty()) return pieces;
-    std::size_t end = std::min(text.find_first_of(separators), text.size());
-    pieces.push_back(text.substr(0, end));
-    text.remove_prefix(end);
-  }
+  return text::split_words(text, separators);
 }
 
 std::string property_text(std::string_view value, bool with_key) {

@@ -66,9 +66,9 @@ MemInfo read_proc_meminfo(const std::string& root) {
                                                                 {"SwapFree:", info.swapfree}};
   for (std::string_view line : text::split_lines(content)) {
     text::Fields fields(line);
-    auto key = fields.next(), kibibytes = fields.next();
+    const std::string_view key = fields.next(), kibibytes = fields.next();
     for (const auto& [name, value] : wanted)
-      if (kibibytes && key == name) value = text::parse_unsigned(*kibibytes) * 1024;
+      if (!kibibytes.empty() && key == name) value = text::parse_unsigned(kibibytes) * 1024;
   }
   info.memshared = shared_memory(root);
   info.memused = used(info.memtotal, info.memavailable);
@@ -88,7 +88,7 @@ CpuStat read_proc_stat(const std::string& root) {
   bool found = false;
   for (std::string_view line : text::split_lines(content)) {
     text::Fields fields(line, "missing '{}' in /proc/stat");
-    std::string_view key = fields.next().value_or("");
+    std::string_view key = fields.next();
     if (key == "cpu") {
       found = true;
       for (const auto& [name, value] : counters) {
@@ -132,7 +132,7 @@ Uptime read_proc_uptime(const std::string& root) {
     throw Error("unable to read {} - {}", text::quoted(path), error.message());
   }
   text::Fields fields(line);
-  auto uptime = text::to_number(fields.next().value_or("")), idle = text::to_number(fields.next().value_or(""));
+  auto uptime = text::to_number(fields.next()), idle = text::to_number(fields.next());
   if (!uptime || !idle) throw Error("Error while parsing '/proc/uptime'");
   return {*uptime, *idle};
 }

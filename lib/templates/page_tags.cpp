@@ -3,16 +3,12 @@
 #include <algorithm>
 
 #include "text/error.hpp"
+#include "text/utf8.hpp"
 
 namespace templates {
 namespace {
 
 constexpr std::string_view kBlanks = " \t", kSpace = " \t\r\n\v\f";
-
-std::string_view trim(std::string_view text) {
-  text.remove_prefix(std::min(text.find_first_not_of(kSpace), text.size()));
-  return text.substr(0, text.find_last_not_of(kSpace) + 1);
-}
 
 class Splitter {
  public:
@@ -67,7 +63,7 @@ class Splitter {
   // {{{{raw}}}} … {{{{/raw}}}}
   void take_raw_block() {
     take(4);
-    if (trim(take_until("}}}}")) != "raw") throw Error("line {}: only 'raw' takes four braces", line());
+    if (text::trim(take_until("}}}}"), kSpace) != "raw") throw Error("line {}: only 'raw' takes four braces", line());
     add_text(take_until("{{{{/raw}}}}"));
   }
 
@@ -97,10 +93,10 @@ class Splitter {
     tag.trims_after = skip("~");
     take(2);
 
-    content = trim(content);
+    content = text::trim(content, kSpace);
     if (tag.kind == Piece::output && (content == "else" || content.starts_with("else "))) {
       tag.kind = Piece::otherwise;
-      content = trim(content.substr(4));
+      content = text::trim(content.substr(4), kSpace);
     }
     tag.content = content;
     pieces_.push_back(std::move(tag));

@@ -31,6 +31,7 @@ TEST(Utf8, TrimsUnicodeWhiteSpaceAndSplitsLines) {
   EXPECT_THAT(split_lines("a\r\nb\n\nc"), ElementsAre("a", "b", "", "c"));
   EXPECT_THAT(split_lines("a\n"), ElementsAre("a"));
   EXPECT_THAT(split(",a,", ','), ElementsAre("", "a", ""));
+  EXPECT_THAT(split_words("\ta  b\r\n"), ElementsAre("a", "b"));
 }
 
 TEST(Number, ReadsIntegersAndSaysWhatIsWrong) {

@@ -26,6 +26,11 @@ std::string to_lower(std::string_view text);  // the ASCII letters
 std::string to_lower_unicode(std::string_view utf8);
 bool equals_ignoring_case(std::string_view a, std::string_view b);
 
+inline constexpr std::string_view kBlanks = " \t\n\f\r";  // what most formats of files mean by white space
+
+std::string_view trim(std::string_view text, std::string_view blanks);
+std::string_view take_word(std::string_view& text, std::string_view blanks = kBlanks);  // empty behind the last
+std::vector<std::string_view> split_words(std::string_view text, std::string_view blanks = kBlanks);
 std::vector<std::string_view> split(std::string_view text, char separator);
 std::vector<std::string_view> split_lines(std::string_view text);  // ends LF and CR LF; no line after the last end
 

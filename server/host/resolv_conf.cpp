@@ -11,6 +11,7 @@ namespace server {
 namespace {
 
 constexpr const char* kFile = "/etc/resolv.conf";
+constexpr std::string_view kBlanks = " \t\f\v";
 
 // The file with the lines that the settings don't show whole.
 struct Content {
@@ -25,18 +26,6 @@ std::string read_text() {
   return text;
 }
 
-std::pair<std::string_view, std::string_view> first_two_words(std::string_view line) {
-  constexpr std::string_view kBlanks = " \t\f\v";
-  const auto take = [&] {
-    line.remove_prefix(std::min(line.find_first_not_of(kBlanks), line.size()));
-    const std::string_view word = line.substr(0, line.find_first_of(kBlanks));
-    line.remove_prefix(word.size());
-    return word;
-  };
-  const std::string_view first = take();
-  return {first, take()};
-}
-
 Content read_content() {
   const std::string text = read_text();
   Content content{.digest = sys::sha256_hex(text)};
@@ -45,7 +34,8 @@ Content read_content() {
   std::size_t count = 0;
   std::string others;
   for (const std::string_view line : text::split_lines(text)) {
-    const auto [name, value] = first_two_words(line);
+    std::string_view rest = line;
+    const std::string_view name = text::take_word(rest, kBlanks), value = text::take_word(rest, kBlanks);
     if ((name == "search" || name == "domain") && !value.empty()) {
       settings.search = value;
       content.search_lines.append(line) += '\n';

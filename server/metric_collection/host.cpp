@@ -24,15 +24,15 @@ double number(std::uint64_t value) { return static_cast<double>(value); }
 double read_pressure_line(std::string_view line, std::string_view kind) {
   text::Fields fields(line);
   const auto found = fields.next();
-  if (!found) throw Error("unexpected pressure stall file format: missing pressure kind field");
+  if (found.empty()) throw Error("unexpected pressure stall file format: missing pressure kind field");
   if (found != "some" && found != "full")
-    throw Error("unexpected pressure stall file format: invalid pressure kind '{}'", *found);
+    throw Error("unexpected pressure stall file format: invalid pressure kind '{}'", found);
   if (found != kind) throw Error("unexpected pressure record structure");
   constexpr std::string_view kPrefix = "avg10=";
   const auto average = fields.next();
-  if (!average || !average->starts_with(kPrefix))
+  if (!average.starts_with(kPrefix))
     throw Error("unexpected pressure stall file format: expected '{}' prefix for next field", kPrefix);
-  return text::parse_number(average->substr(kPrefix.size()));
+  return text::parse_number(average.substr(kPrefix.size()));
 }
 
 struct Pressure {
@@ -63,7 +63,7 @@ Mount find_root_mount(const std::string& root) {
     const auto numbers = place.next();
     place.skip(1);
     if (place.next() != "/") continue;
-    found = {std::string(*numbers), std::string(device.take("type")), std::string(device.take("source"))};
+    found = {std::string(numbers), std::string(device.take("type")), std::string(device.take("source"))};
   }
   if (!found) throw Error("could not determine mounted device for path /");
   return *found;
@@ -76,8 +76,7 @@ sys::DiskIoStats read_root_device(const std::string& root) {
   const std::string content =
       sys::read_file_if_exists(fmt::format("{}/sys/dev/block/{}/stat", root, mount.device)).value_or("");
   std::vector<std::uint64_t> numbers;
-  text::Fields fields(content);
-  while (const auto field = fields.next()) numbers.push_back(text::parse_unsigned(*field));
+  for (const std::string_view field : text::split_words(content)) numbers.push_back(text::parse_unsigned(field));
   if (numbers.size() < 15) throw Error("could not read disk stats for /");
   return {numbers[0], numbers[2], numbers[4] + numbers[11], numbers[6] + numbers[13], numbers[9]};
 }
