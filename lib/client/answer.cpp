@@ -23,7 +23,7 @@ struct schema::ValueCodec<client::Data> {
   static void read(json::Reader& in, const json::Token& token, client::Data& data) {
     if (token.kind == json::Token::null) return;
     if (!data.target.codec) return in.skip(token);
-    in.lenient = data.target.lenient;
+    in.form.lenient = data.target.lenient;
     data.target.codec->read(in, token, data.target.value);
     data.given = true;
   }
@@ -62,15 +62,14 @@ struct WholeApiResponse : RawApiResponse {
 
 template <class Response>
 void read_into(Response& response, const CollectedResponse& answer) {
-  json::TextReader in(answer.body);
-  in.foreign = true;
-  in.memory = answer.memory.get();
+  json::TextReader in(answer.body, {.foreign = true, .memory = answer.memory.get()});
   const json::Token token = in.take();
   if (token.kind != json::Token::object) in.refuse_type(token, "struct RawApiResponse");
   schema::ValueCodec<Response>::read(in, token, response);
   in.finish();
-  if (in.left_out > 0)
-    logging::info("left out {} entries of the answer of {}: {:.500}", in.left_out, answer.url, in.why_left_out);
+  if (in.left_out.count > 0)
+    logging::info("left out {} entries of the answer of {}: {:.500}", in.left_out.count, answer.url,
+                  in.left_out.reason);
 }
 
 void check_success(const RawApiResponse& response) {

@@ -25,7 +25,7 @@ void Reader::skip(const Token& token) {
 std::string_view Reader::text_of_number(const Token& token, std::string_view expected) {
   const bool is_number =
       token.kind == Token::unsigned_integer || token.kind == Token::signed_integer || token.kind == Token::floating;
-  if (!foreign || !is_number) refuse_type(token, expected);
+  if (!origin.foreign || !is_number) refuse_type(token, expected);
   number_ = token.kind == Token::unsigned_integer ? fmt::to_string(token.unsigned_value)
             : token.kind == Token::signed_integer ? fmt::to_string(token.signed_value)
                                                   : text::format_number(token.number);
@@ -33,19 +33,19 @@ std::string_view Reader::text_of_number(const Token& token, std::string_view exp
 }
 
 void Reader::refuse_type(const Token& found, std::string_view expected) const {
-  throw error(foreign ? fmt::format("invalid type, expected {}", expected)
-                      : fmt::format("invalid type: {}, expected {}", describe(found), expected));
+  throw error(origin.foreign ? fmt::format("invalid type, expected {}", expected)
+                             : fmt::format("invalid type: {}, expected {}", describe(found), expected));
 }
 
 void Reader::refuse_value(const Token& found, std::string_view expected) const {
-  throw error(foreign ? fmt::format("invalid value, expected {}", expected)
-                      : fmt::format("invalid value: {}, expected {}", describe(found), expected));
+  throw error(origin.foreign ? fmt::format("invalid value, expected {}", expected)
+                             : fmt::format("invalid value: {}, expected {}", describe(found), expected));
 }
 
 void Reader::refuse_members(const Token& found) const { refuse_value(found, "map with a single key"); }
 
-TextReader::TextReader(std::string_view text)
-    : begin_(text.data()), end_(text.data() + text.size()), position_(text.data()) {
+TextReader::TextReader(std::string_view text, const Origin& from)
+    : Reader(from), begin_(text.data()), end_(text.data() + text.size()), position_(text.data()) {
   if (!text::is_utf8(text)) throw Error("invalid UTF-8 in JSON text");
 }
 
@@ -56,8 +56,8 @@ std::string TextReader::place() const {
 }
 
 Misfit TextReader::error(std::string message) const {
-  if (foreign && !member.empty()) message += fmt::format(" near `{}`", member);
-  if (left_out > 0) return Misfit(std::move(message));  // finding the place of each would take long
+  if (origin.foreign && !member.empty()) message += fmt::format(" near `{}`", member);
+  if (left_out.count > 0) return Misfit(std::move(message));  // finding the place of each would take long
   return Misfit("{} at {}", message, place());
 }
 

@@ -45,29 +45,38 @@ struct Misfit : Error {
   using Error::Error;
 };
 
-class Reader {
- public:
-  // Whether numbers and flags may also come as texts; the record that is being read sets it for each member.
-  bool lenient = false;
-  // Whether the value may be missing; where values are texts, an empty one then stands for null.
-  bool optional = false;
+// What is known of all that is read.
+struct Origin {
   // Whether another system wrote the text: members are then lenient unless they say otherwise, whole numbers may come
   // as 5.0 or 1e+12, texts as numbers, and too large counters are capped. An entry of a list that still doesn't fit is
   // left out, unless none would be left.
   bool foreign = false;
-  std::size_t left_out = 0;  // entries
-  std::string why_left_out;  // the first of them
-  // The record's member that was begun last: errors about such a text name it.
-  std::string_view member;
   // Whether all texts were checked by their schemas before: structured ones are then read without a second check.
   bool verified = false;
   // Where what is built of the text is counted, if anywhere.
   Memory* memory = nullptr;
+};
 
+class Reader {
+ public:
+  const Origin origin;
+  // In which form the member that is being read may come; its record says so.
+  struct Form {
+    bool lenient = false;   // numbers and flags may also come as texts
+    bool optional = false;  // the value may be missing; where values are texts, an empty one then stands for null
+  } form;
+  std::string_view member;  // begun last: errors about foreign texts name it
+  // Entries of lists that didn't fit, and what was wrong with the first.
+  struct {
+    std::size_t count = 0;
+    std::string reason;
+  } left_out;
+
+  explicit Reader(const Origin& from = {}) : origin(from) {}
   virtual ~Reader() = default;
 
   void use_memory(std::size_t bytes) {
-    if (memory) memory->use(bytes);
+    if (origin.memory) origin.memory->use(bytes);
   }
 
   // Takes the next scalar, or enters the next array or object.
@@ -85,7 +94,9 @@ class Reader {
   virtual Misfit error(std::string message) const { return Misfit(std::move(message)); }
   // The same where the message quotes what was taken. Of what another system wrote nothing is quoted, as it may be a
   // secret in the wrong place.
-  Misfit quoting_error(std::string message) const { return error(foreign ? "invalid value" : std::move(message)); }
+  Misfit quoting_error(std::string message) const {
+    return error(origin.foreign ? "invalid value" : std::move(message));
+  }
 
   // The text that was taken. Others write one of digits as a number.
   std::string_view text_of(const Token& token, std::string_view expected) {
@@ -116,7 +127,7 @@ class Reader {
 // At most 127 arrays and objects may be open at once. The text must outlive the reader.
 class TextReader final : public Reader {
  public:
-  explicit TextReader(std::string_view text);  // refuses what is not UTF-8
+  explicit TextReader(std::string_view text, const Origin& from = {});  // refuses what is not UTF-8
 
   Token take() override;
   bool next_member(std::string_view& name) override;

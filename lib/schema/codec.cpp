@@ -22,9 +22,9 @@ constexpr std::string_view kTypeName = std::same_as<T, std::uint8_t>    ? "u8"
                                                                         : "f64";
 
 [[noreturn]] void refuse_integer(Reader& in, const Token& found, std::string_view type) {
-  std::string expected = in.lenient ? fmt::format("a {}-ish...", type) : std::string(type);
+  std::string expected = in.form.lenient ? fmt::format("a {}-ish...", type) : std::string(type);
   bool right_type = found.kind == Token::unsigned_integer || found.kind == Token::signed_integer ||
-                    (in.lenient && found.kind == Token::string);
+                    (in.form.lenient && found.kind == Token::string);
   if (right_type) in.refuse_value(found, expected);
   in.refuse_type(found, expected);
 }
@@ -34,7 +34,7 @@ void read_flag(Reader& in, const Token& token, bool& value) {
     value = token.flag;
     return;
   }
-  if (!in.lenient) in.refuse_type(token, "a boolean");
+  if (!in.form.lenient) in.refuse_type(token, "a boolean");
   switch (token.kind) {
     case Token::unsigned_integer:
       value = token.unsigned_value != 0;
@@ -43,7 +43,7 @@ void read_flag(Reader& in, const Token& token, bool& value) {
       value = true;
       return;
     case Token::floating:
-      if (!in.foreign) in.refuse_type(token, "a boolean-ish...");
+      if (!in.origin.foreign) in.refuse_type(token, "a boolean-ish...");
       value = token.number != 0;
       return;
     case Token::null:
@@ -72,17 +72,17 @@ bool read_foreign_integer(const Token& token, T& value) {
 template <class T>
 void read_integer(Reader& in, const Token& token, T& value) {
   Token number = token;
-  if (in.lenient && token.kind == Token::string) {
+  if (in.form.lenient && token.kind == Token::string) {
     if (auto parsed = text::to_integer(token.text))
       number = Token::of(*parsed);
-    else if (auto other = in.foreign ? text::to_number(token.text) : std::nullopt)
+    else if (auto other = in.origin.foreign ? text::to_number(token.text) : std::nullopt)
       number = Token::of(*other);
   }
   if (number.kind == Token::unsigned_integer && std::in_range<T>(number.unsigned_value)) {
     value = static_cast<T>(number.unsigned_value);
   } else if (number.kind == Token::signed_integer && std::in_range<T>(number.signed_value)) {
     value = static_cast<T>(number.signed_value);
-  } else if (!in.foreign || !read_foreign_integer(number, value)) {
+  } else if (!in.origin.foreign || !read_foreign_integer(number, value)) {
     refuse_integer(in, number, kTypeName<T>);
   }
 }
@@ -96,7 +96,7 @@ bool survives(Integer integer, double number) {
 }
 
 void read_number(Reader& in, const Token& token, double& value) {
-  std::string_view expected = in.lenient ? "a f64-ish..." : "f64";
+  std::string_view expected = in.form.lenient ? "a f64-ish..." : "f64";
   bool exact = true;
   switch (token.kind) {
     case Token::floating:
@@ -111,13 +111,13 @@ void read_number(Reader& in, const Token& token, double& value) {
       exact = survives(token.signed_value, value);
       break;
     case Token::string:
-      if (!in.lenient) in.refuse_type(token, expected);
+      if (!in.form.lenient) in.refuse_type(token, expected);
       if (auto parsed = text::to_number(token.text)) return void(value = *parsed);
       in.refuse_value(token, expected);
     default:
-      in.refuse_type(token, in.lenient && token.kind == Token::null ? "an f64-ish..." : expected);
+      in.refuse_type(token, in.form.lenient && token.kind == Token::null ? "an f64-ish..." : expected);
   }
-  if (!exact && in.lenient && !in.foreign) in.refuse_value(token, expected);
+  if (!exact && in.form.lenient && !in.origin.foreign) in.refuse_value(token, expected);
 }
 
 }  // namespace
@@ -137,16 +137,15 @@ std::size_t room_for_more(Reader& in, std::size_t size, std::size_t element_size
 bool read_entry(Reader& in, const Codec& codec, void* entry) {
   constexpr std::size_t kMost = 10'000;  // each takes longer than one that fits
   const Reader::Place start = in.here();
-  const bool lenient = in.lenient, optional = in.optional;
+  const Reader::Form form = in.form;
   try {
     codec.read(in, in.take(), entry);
     return true;
   } catch (const json::Misfit& error) {
-    if (!in.foreign || in.left_out == kMost) throw;
-    if (in.left_out++ == 0) in.why_left_out = error.message();
+    if (!in.origin.foreign || in.left_out.count == kMost) throw;
+    if (in.left_out.count++ == 0) in.left_out.reason = error.message();
   }
-  in.lenient = lenient;
-  in.optional = optional;
+  in.form = form;
   in.go_back(start);
   in.skip();
   return false;

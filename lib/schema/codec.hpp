@@ -116,7 +116,7 @@ struct ValueCodec<std::optional<T>> {
   static constexpr Schema schema(std::string_view description) { return ValueCodec<T>::schema(description); }
   static void read(json::Reader& in, const json::Token& token, std::optional<T>& value) {
     const bool is_empty =
-        in.foreign && std::is_arithmetic_v<T> && token.kind == json::Token::string && token.text.empty();
+        in.origin.foreign && std::is_arithmetic_v<T> && token.kind == json::Token::string && token.text.empty();
     if (token.kind == json::Token::null || is_empty) return value.reset();
     ValueCodec<T>::read(in, token, value.emplace());
   }
@@ -155,7 +155,7 @@ struct ValueCodec<std::vector<T>> {
   static void read(json::Reader& in, const json::Token& token, std::vector<T>& list) {
     if (token.kind != json::Token::array) in.refuse_type(token, "a sequence");
     list.clear();
-    const std::size_t text = in.rest(), left_out = in.left_out;
+    const std::size_t text = in.rest(), left_out = in.left_out.count;
     while (in.next_element()) {
       if (list.size() == list.capacity()) list.reserve(room_for_more(in, list.size(), sizeof(T), text));
       if constexpr (!Described<T>)
@@ -163,7 +163,7 @@ struct ValueCodec<std::vector<T>> {
       else if (!read_entry(in, codec<T>, &append(list)))
         list.pop_back();
     }
-    if (list.empty() && in.left_out > left_out) throw json::Misfit(in.why_left_out);
+    if (list.empty() && in.left_out.count > left_out) throw json::Misfit(in.left_out.reason);
   }
   static void write(json::Writer& out, const std::vector<T>& list) {
     out.begin_array();
@@ -295,9 +295,7 @@ template <class T>
 T read_json(std::string_view text, bool foreign = false) {
   T value{};
   json::Memory memory;
-  json::TextReader in(text);
-  in.memory = &memory;
-  in.foreign = foreign;
+  json::TextReader in(text, {.foreign = foreign, .memory = &memory});
   ValueCodec<T>::read(in, in.take(), value);
   in.finish();
   return value;

@@ -218,7 +218,7 @@ JsonValue property_string_to_value(const Schema& schema, std::string_view text) 
 }
 
 json::Token PropertyReader::take() {
-  if (std::exchange(optional, false) && text_.empty()) return {};
+  if (std::exchange(form.optional, false) && text_.empty()) return {};
   if (!schema_) return json::Token::of(text_);
   if (schema_->is_object_like() && !entries_) {
     entries_.emplace(*schema_, text_);
@@ -231,7 +231,7 @@ json::Token PropertyReader::take() {
     next_piece_ = 0;
     return json::Token::start(json::Token::array);
   }
-  return property_from_text(*schema_, text_, verified);
+  return property_from_text(*schema_, text_, origin.verified);
 }
 
 bool PropertyReader::next_member(std::string_view& name) {

@@ -30,7 +30,8 @@ JsonValue property_string_to_value(const Schema& schema, std::string_view text);
 class PropertyReader final : public json::Reader {
  public:
   // Without a schema the value is the text itself.
-  PropertyReader(const Schema* schema, std::string_view text) : schema_(schema), text_(text) {}
+  PropertyReader(const Schema* schema, std::string_view text, const json::Origin& from = {})
+      : Reader(from), schema_(schema), text_(text) {}
 
   json::Token take() override;
   bool next_member(std::string_view& name) override;

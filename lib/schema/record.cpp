@@ -11,17 +11,16 @@ namespace {
 using json::Reader;
 using json::Token;
 
-bool is_lenient(const Reader& in, const Field& field) { return field.lenient_member.value_or(in.foreign); }
+bool is_lenient(const Reader& in, const Field& field) { return field.lenient_member.value_or(in.origin.foreign); }
 
 // Where the sender's i-th member stands here. Other systems order their members by name, whatever base class the
 // records here share.
 std::size_t position_of(const Reader& in, const Record& record, std::size_t i) {
-  return in.foreign && !record.open_ended ? record.by_name[i] : i;
+  return in.origin.foreign && !record.open_ended ? record.by_name[i] : i;
 }
 
 void read_member(Reader& in, const Field& field, void* object) {
-  in.lenient = is_lenient(in, field);
-  in.optional = field.presence == Presence::optional;
+  in.form = {.lenient = is_lenient(in, field), .optional = field.presence == Presence::optional};
   in.member = field.name;
   Token token = in.take();
   field.codec->read(in, token, field.member(object));
@@ -140,7 +139,7 @@ void read_member(const Record& record, std::string_view name, const JsonValue& v
 }
 
 void read_record(Reader& in, const Token& token, const Record& record, void* object, std::span<const Tag> tags) {
-  const bool lenient = in.lenient;
+  const Reader::Form form = in.form;
   if (token.kind == Token::object) {
     read_members(in, record, object, tags);
   } else if (token.kind == Token::array && record.fields.empty()) {
@@ -150,7 +149,7 @@ void read_record(Reader& in, const Token& token, const Record& record, void* obj
   } else {
     in.refuse_type(token, fmt::format("struct {}", record.name));
   }
-  in.lenient = lenient;  // for the next element of a list
+  in.form = form;  // for the next element of a list
 }
 
 void write_record(json::Writer& out, const Record& record, const void* object, std::span<const Tag> tags) {

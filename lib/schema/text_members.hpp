@@ -30,9 +30,7 @@ struct ValueCodec<PropertyString<T>> {
     const Schema* inner_schema = schema_of<T>();
     if (token.kind != json::Token::string)
       in.refuse_type(token, inner_schema->as<ArraySchema>() ? "a string" : "a property string");
-    PropertyReader inner(inner_schema, token.text);
-    inner.verified = in.verified;
-    inner.memory = in.memory;
+    PropertyReader inner(inner_schema, token.text, {.verified = in.origin.verified, .memory = in.origin.memory});
     try {
       ValueCodec<T>::read(inner, inner.take(), value);
     } catch (const Error& error) {

@@ -24,9 +24,7 @@ struct SectionConfigPlugin {
 class SectionReader final : public json::Reader {
  public:
   SectionReader(std::span<const SectionConfigPlugin> plugins, std::string_view file_name, std::string_view text)
-      : plugins_(plugins), file_name_(file_name), rest_(text) {
-    verified = true;
-  }
+      : Reader({.verified = true}), plugins_(plugins), file_name_(file_name), rest_(text) {}
 
   bool next_section();
   std::string_view id() const { return id_; }
