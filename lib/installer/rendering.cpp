@@ -4,35 +4,10 @@
 
 #include "templates/answer_grammar.hpp"
 #include "text/error.hpp"
-#include "text/number.hpp"
 #include "text/utf8.hpp"
 
 namespace installer {
 namespace {
-
-// RFC 6901; null where it leads nowhere.
-const JsonValue* find(const JsonValue& root, std::string_view pointer) {
-  if (pointer.empty()) return &root;
-  if (!pointer.starts_with('/')) return nullptr;
-  const JsonValue* value = &root;
-  for (std::string_view piece : text::split(pointer.substr(1), '/')) {
-    if (value->is_object()) {
-      std::string name;
-      for (std::size_t i = 0; i < piece.size(); ++i) {
-        const bool is_escape = piece[i] == '~' && i + 1 < piece.size() && (piece[i + 1] == '0' || piece[i + 1] == '1');
-        name += is_escape ? (piece[++i] == '0' ? '~' : '/') : piece[i];
-      }
-      const auto member = value->find(name);
-      if (member == value->end()) return nullptr;
-      value = &*member;
-    } else {
-      const auto index = text::to_unsigned(piece);
-      if (!value->is_array() || !index || *index >= value->size() || std::to_string(*index) != piece) return nullptr;
-      value = &(*value)[*index];
-    }
-  }
-  return value;
-}
 
 // Knows *, ?, [a-z] and [!a-z], over characters. A pattern without the end of a set matches nothing.
 bool matches(std::string_view glob, const std::string& text) {
@@ -119,10 +94,15 @@ DiskSetup disk_setup(const PreparedConfig& config) {
 
 }  // namespace
 
+// Each is a pointer (RFC 6901) and a pattern for the text there.
 bool fits(const Texts& target_filter, const JsonValue& info) {
   return std::ranges::all_of(target_filter, [&](const auto& filter) {
-    const JsonValue* found = find(info, filter.first);
-    return found && found->is_string() && matches(filter.second, found->get_ref<const std::string&>());
+    try {
+      const JsonValue& found = info.at(JsonValue::json_pointer(filter.first));
+      return matches(filter.second, found.get_ref<const std::string&>());
+    } catch (const JsonValue::exception&) {  // it leads nowhere, or to no text
+      return false;
+    }
   });
 }
 
