@@ -27,7 +27,7 @@ const std::string* find_hash(const Hashes& hashes, const std::string& owner) {
 
 // Bound to this process's own random bytes, so that it is of no use elsewhere.
 std::string digest_of(std::string_view secret, std::string_view hash) {
-  static const std::string salt = sys::random_byte_vec(32);
+  static const std::string salt = sys::random_bytes(32);
   return sys::sha256(fmt::format("{}{}\n{}", salt, hash, secret));
 }
 

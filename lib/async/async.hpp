@@ -98,8 +98,8 @@ void spawn(Loop loop, Async<void> work);
 // blocking() and computing(), and into the coroutines that they start on their own loop.
 Loop with_task_log(Loop loop, std::shared_ptr<logging::TaskLog> log);
 
-// Runs a function that blocks (locks, disks, programs) on another thread. Given up by its caller, it
-// still runs to its end.
+// Runs a function that blocks (locks, disks, programs) on another thread. Once begun it runs to its end, even when its
+// caller gives it up; until then it may wait for a free thread.
 template <class F>
 Async<std::invoke_result_t<F>> blocking(F f) {
   return detail::on_pool(detail::Pool::kBlocking, std::move(f));

@@ -8,7 +8,7 @@ namespace asio = boost::asio;
 
 namespace async {
 
-struct Work::Signal : asio::cancellation_signal {};
+struct Work::Cancellation : asio::cancellation_signal {};
 
 // Asio waits once more after a coroutine that never had to wait. Should that throw, the process would end.
 static Async<void> end_calmly(Async<void> work) {
@@ -24,7 +24,7 @@ static Async<void> end_calmly(Async<void> work) {
 
 // Only the work itself owns the signal: there is none to send once it has ended or was dropped with its loop.
 void Work::start(const Loop& loop, Async<void> work, std::function<void(std::exception_ptr)> ended) {
-  const auto signal = std::make_shared<Signal>();
+  const auto signal = std::make_shared<Cancellation>();
   signal_ = signal;
   auto on_end = [signal, ended = std::move(ended)](std::exception_ptr error) {
     if (ended) ended(std::move(error));

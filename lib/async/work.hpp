@@ -18,8 +18,8 @@ class Work {
   void end() const;
 
  private:
-  struct Signal;
-  std::weak_ptr<Signal> signal_;
+  struct Cancellation;
+  std::weak_ptr<Cancellation> signal_;
 };
 
 }  // namespace async

@@ -61,7 +61,7 @@ void generate_auth_key() {
 
 void generate_csrf_key() {
   if (std::filesystem::exists(kCsrfKeyFile)) return;
-  std::string secret = text::to_base64(sys::random_byte_vec(64));
+  std::string secret = text::to_base64(sys::random_bytes(64));
   sys::replace_file_atomically(kCsrfKeyFile, secret, sys::get_priv_api_readable_create_options(), true);
 }
 

@@ -80,7 +80,7 @@ struct ConfigFile {
     prepare(content.value).replace();
   }
 
-  // The steps of edit(), for files that change together: lock once, prepare all, then put them in place with replace().
+  // The steps of edit(): for several files that change together (see change.hpp), and for whoever needs only the lock.
   sys::FileLockGuard lock() const {
     return sys::open_file_locked(lock_path, std::chrono::seconds(10), sys::LockKind::kExclusive, lock_preset());
   }

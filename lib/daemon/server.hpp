@@ -14,7 +14,7 @@ struct Service {
   // Serves on it, and owns it. What the function does before it returns its coroutine is done before the service counts
   // as up. Once a shutdown is requested it accepts no more, lets its connections finish and ends.
   std::function<Async<void>(int listener)> serve;
-  std::string pid_file;  // written once the service has its socket, and again when somebody has removed it
+  std::string pid_file;  // names this process once it has the socket, and the next one from a reload on
   std::string greeting;  // logged when the service is up
 };
 

@@ -120,7 +120,7 @@ TaskState read_task_end_state(const identity::Upid& upid) {
 void refresh_task_lists(const identity::Upid* started) {
   const auto& files = task_files();
   auto lock = files.lock(sys::LockKind::kExclusive);
-  std::vector<TaskListEntry> finished = read_task_list_file(files.index());  // written by nobody any more
+  std::vector<TaskListEntry> finished = read_task_list_file(files.index());  // an older file that ends here
   bool merge_index = !finished.empty();
   std::vector<TaskListEntry> active;
   for (auto& entry : read_task_list_file(files.active())) (settle(entry) ? finished : active).push_back(entry);

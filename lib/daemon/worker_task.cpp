@@ -121,7 +121,7 @@ std::string spawn_worker_task(NewTask task, TaskBody body) {
   return own->upid_text;
 }
 
-std::string spawn_worker_thread(NewTask task, BlockingTaskBody body) {
+std::string spawn_blocking_task(NewTask task, BlockingTaskBody body) {
   return spawn_worker_task(std::move(task), [body = std::move(body)](std::shared_ptr<const WorkerTask> worker) {
     return run_blocking(std::move(worker), body);
   });

@@ -39,7 +39,7 @@ std::string spawn_worker_task(NewTask task, TaskBody body);
 
 // The same for a body that blocks.
 using BlockingTaskBody = std::function<void(const WorkerTask&)>;
-std::string spawn_worker_thread(NewTask task, BlockingTaskBody body);
+std::string spawn_blocking_task(NewTask task, BlockingTaskBody body);
 
 // Work that may be dropped anywhere, such as waiting for remotes: it ends with an error when the task is asked to stop.
 template <class T>

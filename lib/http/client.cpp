@@ -78,7 +78,7 @@ Async<std::shared_ptr<Stream>> open_websocket_with(std::shared_ptr<const SimpleC
                                                    Request request) {
   const Server server = address(request, *options);
   request.headers.add("Sec-WebSocket-Version", "13");
-  request.headers.add("Sec-WebSocket-Key", text::to_base64(sys::random_byte_vec(16)));
+  request.headers.add("Sec-WebSocket-Key", text::to_base64(sys::random_bytes(16)));
   auto socket = co_await open_connection(server, options);
   co_await upgrade(*socket, std::move(request), "websocket", kSilence);
   co_return std::make_shared<WebSocket>(std::move(socket), WebSocket::Side::client);

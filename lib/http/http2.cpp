@@ -16,20 +16,20 @@ namespace {
 
 class RequestBody : public Source {
  public:
-  RequestBody(std::shared_ptr<Connection> connection, Shared exchange)
+  RequestBody(std::shared_ptr<Connection> connection, SharedExchange exchange)
       : connection_(std::move(connection)), exchange_(std::move(exchange)) {}
   ~RequestBody() override { connection_->drop_body(*exchange_); }
   Async<std::string> next() override { return connection_->next_piece(exchange_); }
 
  private:
   std::shared_ptr<Connection> connection_;
-  Shared exchange_;
+  SharedExchange exchange_;
 };
 
 }  // namespace
 
 // The body holds the exchange, so the exchange must never hold the body.
-Request Connection::take_request(const Shared& exchange) {
+Request Connection::take_request(const SharedExchange& exchange) {
   Request request = std::move(exchange->request);
   request.peer = peer_;
   request.is_abandoned = [exchange] { return exchange->closed; };
@@ -41,12 +41,12 @@ Request Connection::take_request(const Shared& exchange) {
   return request;
 }
 
-Async<std::string> Connection::next_piece(Shared exchange) {
+Async<std::string> Connection::next_piece(SharedExchange exchange) {
   if (std::exchange(exchange->awaits_leave, false) && !exchange->closed) {
     submit(*exchange, {.status = 100}, false);
     flush();
   }
-  const auto begin = Clock::now(), end = exchange->patience.end();
+  const auto begin = Clock::now(), end = exchange->body_time.end();
   while (exchange->arrived.empty() && !exchange->all_arrived && !exchange->closed) {
     if (Clock::now() >= end) throw async::TimedOut("the peer is too slow");
     co_await exchange->arrival.wait(end);
@@ -54,7 +54,7 @@ Async<std::string> Connection::next_piece(Shared exchange) {
   if (exchange->arrived.empty() && !exchange->all_arrived)
     throw Error("the connection was closed in the middle of a message");
   std::string piece = std::exchange(exchange->arrived, {});
-  exchange->patience.count(piece.size(), begin);
+  exchange->body_time.count(piece.size(), begin);
   if (!exchange->closed) {
     nghttp2_session_consume(session_, exchange->id, piece.size());
     flush();
@@ -97,7 +97,7 @@ Async<void> Connection::read_frames() {
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(arrived.data());
     if (nghttp2_session_mem_recv(session_, bytes, arrived.size()) < 0) co_return;
     socket_->forget_arrived();  // each request counts for itself
-    for (Shared& exchange : std::exchange(requests_, {})) {
+    for (SharedExchange& exchange : std::exchange(requests_, {})) {
       ++responding_;
       exchange->answering.start(loop_, respond(exchange));
     }
@@ -106,10 +106,10 @@ Async<void> Connection::read_frames() {
   }
 }
 
-Async<void> Connection::respond(Shared exchange) {
+Async<void> Connection::respond(SharedExchange exchange) {
   struct Ending {
     std::shared_ptr<Connection> connection;
-    Shared exchange;
+    SharedExchange exchange;
     ~Ending() {
       connection->socket_->give_back(exchange->kept);
       --connection->responding_;

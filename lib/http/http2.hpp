@@ -18,7 +18,7 @@ struct Exchange {
   Request request;
   std::size_t head_size = 0;
   std::size_t kept = 0;  // bytes that count as the client's
-  Patience patience;
+  BodyTime body_time;
   Signal arrival;
   std::string arrived;  // of the request's body, not yet taken
   bool all_arrived = false, unwanted = false, awaits_leave = false;
@@ -30,7 +30,7 @@ struct Exchange {
   std::size_t sent = 0;
   bool last_piece = false;
 };
-using Shared = std::shared_ptr<Exchange>;
+using SharedExchange = std::shared_ptr<Exchange>;
 
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
@@ -45,7 +45,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   Async<void> run();
 
-  Async<std::string> next_piece(Shared exchange);
+  Async<std::string> next_piece(SharedExchange exchange);
   void drop_body(Exchange& exchange);
   void count_taken(std::size_t size) { taken_ += size; }
 
@@ -53,15 +53,15 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // What nghttp2 calls while it takes in what has arrived. None of it may send.
   static nghttp2_session* make_session(Connection* self);
   int open(std::int32_t id);
-  Shared find(std::int32_t id) const;
+  SharedExchange find(std::int32_t id) const;
   int add_header(Exchange& exchange, std::string_view name, std::string value);
-  void take_head(const Shared& exchange);
+  void take_head(const SharedExchange& exchange);
   void keep(Exchange& exchange, std::size_t bytes);
   void close(std::int32_t id);
 
   Async<void> read_frames();
-  Request take_request(const Shared& exchange);
-  Async<void> respond(Shared exchange);
+  Request take_request(const SharedExchange& exchange);
+  Async<void> respond(SharedExchange exchange);
   Async<bool> takes_piece(Exchange& exchange);
   void submit(Exchange& exchange, const Response& response, bool with_body);
   void flush();  // sends what is ready, beside whatever else goes on
@@ -73,8 +73,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const async::Latch& shutdown_;
   const async::Loop loop_;
   nghttp2_session* session_ = nullptr;
-  std::map<std::int32_t, Shared> exchanges_;
-  std::vector<Shared> requests_;  // complete heads that nobody answers yet
+  std::map<std::int32_t, SharedExchange> exchanges_;
+  std::vector<SharedExchange> requests_;  // complete heads that nobody answers yet
   std::size_t responding_ = 0;
   std::uint64_t taken_ = 0;  // bytes of all answers
   bool writing_ = false;

@@ -25,14 +25,14 @@ nghttp2_session* Connection::make_session(Connection* self) {
         all, [](nghttp2_session*, const nghttp2_frame* frame, const std::uint8_t* name, std::size_t name_size,
                 const std::uint8_t* value, std::size_t value_size, std::uint8_t, void* user) {
           if (frame->headers.cat != NGHTTP2_HCAT_REQUEST) return 0;  // trailers are dropped
-          const Shared exchange = static_cast<Connection*>(user)->find(frame->hd.stream_id);
+          const SharedExchange exchange = static_cast<Connection*>(user)->find(frame->hd.stream_id);
           if (!exchange) return 0;
           return static_cast<Connection*>(user)->add_header(*exchange, {reinterpret_cast<const char*>(name), name_size},
                                                             {reinterpret_cast<const char*>(value), value_size});
         });
     nghttp2_session_callbacks_set_on_frame_recv_callback(
         all, [](nghttp2_session*, const nghttp2_frame* frame, void* user) {
-          const Shared exchange = static_cast<Connection*>(user)->find(frame->hd.stream_id);
+          const SharedExchange exchange = static_cast<Connection*>(user)->find(frame->hd.stream_id);
           if (!exchange) return 0;
           const bool complete = frame->hd.flags & NGHTTP2_FLAG_END_STREAM;
           if (frame->hd.type == NGHTTP2_HEADERS && frame->headers.cat == NGHTTP2_HCAT_REQUEST) {
@@ -47,7 +47,7 @@ nghttp2_session* Connection::make_session(Connection* self) {
     nghttp2_session_callbacks_set_on_data_chunk_recv_callback(
         all, [](nghttp2_session* session, std::uint8_t, std::int32_t id, const std::uint8_t* data, std::size_t size,
                 void* user) {
-          const Shared exchange = static_cast<Connection*>(user)->find(id);
+          const SharedExchange exchange = static_cast<Connection*>(user)->find(id);
           if (!exchange || exchange->unwanted) return nghttp2_session_consume(session, id, size);
           exchange->arrived.append(reinterpret_cast<const char*>(data), size);
           static_cast<Connection*>(user)->keep(*exchange, size);
@@ -89,7 +89,7 @@ int Connection::open(std::int32_t id) {
   return 0;
 }
 
-Shared Connection::find(std::int32_t id) const {
+SharedExchange Connection::find(std::int32_t id) const {
   const auto found = exchanges_.find(id);
   return found == exchanges_.end() ? nullptr : found->second;
 }
@@ -117,7 +117,7 @@ int Connection::add_header(Exchange& exchange, std::string_view name, std::strin
   return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
 }
 
-void Connection::take_head(const Shared& exchange) {
+void Connection::take_head(const SharedExchange& exchange) {
   socket_->read_until(Socket::kForever);
   keep(*exchange, exchange->head_size + kLeastMemory);
   requests_.push_back(exchange);
@@ -129,7 +129,7 @@ void Connection::keep(Exchange& exchange, std::size_t bytes) {
 }
 
 void Connection::close(std::int32_t id) {
-  const Shared exchange = find(id);
+  const SharedExchange exchange = find(id);
   if (!exchange) return;
   exchange->closed = true;
   exchange->arrival.notify();

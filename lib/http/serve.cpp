@@ -22,9 +22,9 @@ struct Closing {
 };
 
 // A request that is being answered. Its body may still be on the way.
-class Exchange {
+class OpenRequest {
  public:
-  explicit Exchange(std::shared_ptr<Socket> socket) : socket_(std::move(socket)) {}
+  explicit OpenRequest(std::shared_ptr<Socket> socket) : socket_(std::move(socket)) {}
 
   Async<bool> read_head() {
     socket_->read_until(Clock::now() + kHeadTime);
@@ -43,10 +43,10 @@ class Exchange {
     failed_ = true;  // unless this goes well
     if (std::exchange(awaits_leave_, false)) co_await socket->write("HTTP/1.1 100 Continue\r\n\r\n");
     const auto begin = Clock::now();
-    socket->read_until(patience_.end());
+    socket->read_until(body_time_.end());
     std::string piece = co_await incoming.next_piece(*socket);
     socket->read_until(Socket::kForever);
-    patience_.count(piece.size(), begin);
+    body_time_.count(piece.size(), begin);
     failed_ = false;
     co_return piece;
   }
@@ -68,16 +68,16 @@ class Exchange {
   std::shared_ptr<Socket> socket_;
   bool awaits_leave_ = false;  // the client sends its body only when asked to
   bool failed_ = false;
-  Patience patience_;
+  BodyTime body_time_;
 };
 
 class RequestBody : public Source {
  public:
-  explicit RequestBody(std::shared_ptr<Exchange> exchange) : exchange_(std::move(exchange)) {}
-  Async<std::string> next() override { return exchange_->next_piece(); }
+  explicit RequestBody(std::shared_ptr<OpenRequest> open_request) : request_(std::move(open_request)) {}
+  Async<std::string> next() override { return request_->next_piece(); }
 
  private:
-  std::shared_ptr<Exchange> exchange_;
+  std::shared_ptr<OpenRequest> request_;
 };
 
 // Clients may also write the whole address of what they want, as they do for proxies.
@@ -99,10 +99,10 @@ Request take_head(IncomingRequest& incoming, const SocketAddress& peer) {
   return request;
 }
 
-Async<Body> take_body(std::shared_ptr<Exchange> exchange) {
-  if (exchange->has_arrived()) co_return co_await exchange->next_piece();
-  const auto size = exchange->incoming.size();
-  co_return Body(std::make_unique<RequestBody>(std::move(exchange)), size);
+Async<Body> take_body(std::shared_ptr<OpenRequest> open_request) {
+  if (open_request->has_arrived()) co_return co_await open_request->next_piece();
+  const auto size = open_request->incoming.size();
+  co_return Body(std::make_unique<RequestBody>(std::move(open_request)), size);
 }
 
 // Plain functions put the texts together: what a coroutine keeps on its stack stays in memory while it waits.
@@ -162,10 +162,10 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
   for (bool last = false; !last;) {
     socket->read_idle(shutdown);
     co_await socket->wait_for_input();
-    auto exchange = std::make_shared<Exchange>(socket);
+    auto open_request = std::make_shared<OpenRequest>(socket);
     int refused = 0;
     try {
-      if (!co_await exchange->read_head()) co_return;
+      if (!co_await open_request->read_head()) co_return;
     } catch (const Error& error) {
       refused = error.status();
       if (refused == 0) throw;
@@ -176,18 +176,18 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
       break;
     }
 
-    auto& incoming = exchange->incoming;
+    auto& incoming = open_request->incoming;
     const bool to_head = incoming.method == "HEAD";
     Request request = take_head(incoming, peer);
     request.is_abandoned = [connection = std::weak_ptr(socket)] {
       const auto open = connection.lock();
       return !open || open->peer_has_gone();
     };
-    if (!incoming.is_done()) request.body = co_await take_body(exchange);
+    if (!incoming.is_done()) request.body = co_await take_body(open_request);
     socket->only_reads = only_reads(request);
     Response response = co_await answer(service, std::move(request));
     if (response.status == 101 && response.upgrade) {
-      exchange->end();
+      open_request->end();
       socket->only_reads = false;
       auto upgrade = std::move(response.upgrade);
       co_await send(*socket, response, false, 11, false);
@@ -197,12 +197,12 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
     }
 
     // Whoever still holds the body may be reading it; then only the end of the connection ends the request.
-    const bool can_go_on = exchange.use_count() == 1 && (incoming.is_done() || co_await exchange->skip_rest());
+    const bool can_go_on = open_request.use_count() == 1 && (incoming.is_done() || co_await open_request->skip_rest());
     last = !can_go_on || !incoming.keep_alive() || shutdown.is_set() ||
            (response.body.streamed() && incoming.version < 11);
     co_await send(*socket, response, to_head, incoming.version, last);
     socket->only_reads = false;
-    exchange->end();
+    open_request->end();
   }
   co_await close_gently(*socket);
 }

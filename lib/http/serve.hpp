@@ -9,7 +9,7 @@ constexpr auto kHeadTime = std::chrono::seconds(30);  // from the first byte of 
 
 // How long a client may still keep us waiting for the rest of a request: each byte adds a millisecond to what is left
 // of half a minute.
-class Patience {
+class BodyTime {
  public:
   Clock::time_point end() const { return Clock::now() + left_; }
   void count(std::size_t bytes, Clock::time_point since) {

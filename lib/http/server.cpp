@@ -38,7 +38,7 @@ struct Server {
 
   ~Server() { ended.set(); }
 };
-using Shared = std::shared_ptr<const Server>;
+using SharedServer = std::shared_ptr<const Server>;
 
 Async<Response> redirect_to_https(Request request) {
   const std::string* host = request.headers.text("Host");
@@ -152,12 +152,12 @@ Async<bool> start_tls(const Server& server, Socket& socket) {
 }
 
 // An error means that the client went away, was too slow or didn't speak HTTP: nothing that anybody here could mend.
-Async<void> serve_requests(Shared server, std::shared_ptr<Socket> socket, SocketAddress peer, bool redirected) {
+Async<void> serve_requests(SharedServer server, std::shared_ptr<Socket> socket, SocketAddress peer, bool redirected) {
   static const Service redirect = redirect_to_https;
   co_await serve(std::move(socket), std::move(peer), redirected ? redirect : server->service, server->shutdown);
 }
 
-Async<void> open_connection(Shared server, Accepted accepted, std::shared_ptr<void> place) {
+Async<void> open_connection(SharedServer server, Accepted accepted, std::shared_ptr<void> place) {
   const auto socket = std::make_shared<Socket>(std::move(accepted.handle));
   auto pending = std::move(place);
   bool redirected = false;
@@ -177,7 +177,7 @@ Async<void> wait_for_connection(asio::posix::stream_descriptor& listening) {
   co_await listening.async_wait(asio::posix::descriptor_base::wait_read, asio::use_awaitable);
 }
 
-Async<void> accept_connections(int listener, Shared server) {
+Async<void> accept_connections(int listener, SharedServer server) {
   constexpr int kAtOnce = 64;  // then the loop's own connections have their turn
   const AcceptorSettings& settings = server->settings;
   asio::posix::stream_descriptor listening(co_await asio::this_coro::executor, listener);

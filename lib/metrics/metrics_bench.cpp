@@ -4,7 +4,7 @@
 #include <malloc.h>
 
 #include "bench/bench.hpp"
-#include "metrics/rrd_cache.hpp"
+#include "metrics/series_store.hpp"
 #include "sys/read.hpp"
 #include "text/error.hpp"
 #include "text/number.hpp"
@@ -63,9 +63,9 @@ int main(int argc, char** argv) {
   }
 
   const double before = resident_bytes();
-  RrdCache store(directory / "ours", {}, {});
+  SeriesStore store(directory / "ours", {}, {});
   store.open();
-  for (int i = 0; i < series; ++i) store.update_rrd_value(path(i), kStart - 60, 1, type(i));
+  for (int i = 0; i < series; ++i) store.add_value(path(i), kStart - 60, 1, type(i));
   store.write_back();
   run_rrdtool(theirs, directory / "create");
   malloc_trim(0);
@@ -74,7 +74,7 @@ int main(int argc, char** argv) {
   const double ours = bench::seconds([&] {
     for (int round = 0; round < kRounds; ++round)
       each_value(series, round, [&](int i, std::uint64_t time, double value) {
-        store.update_rrd_value(path(i), static_cast<double>(time), value, type(i));
+        store.add_value(path(i), static_cast<double>(time), value, type(i));
       });
     with_values = resident_bytes();
     store.write_back();
@@ -89,8 +89,8 @@ int main(int argc, char** argv) {
     for (int run = 0; run < 20; ++run)
       best = std::min(best, bench::seconds([&] {
                         for (int i = 0; i < kMetrics; ++i)
-                          bench::keep(store.extract_cached_rrd_data(path(i), ConsolidationFunction::average, resolution,
-                                                                    kStart + 1800 - span, kStart + 1800));
+                          bench::keep(store.read_series(path(i), ConsolidationFunction::average, resolution,
+                                                        kStart + 1800 - span, kStart + 1800));
                       }));
     bench::report(fmt::format("{} of a guest, in ms", title), 5, 1000 * best);
   }

@@ -8,7 +8,7 @@
 #include <sys/resource.h>
 
 #include "cbor/writer.hpp"
-#include "metrics/rrd_cache.hpp"
+#include "metrics/series_store.hpp"
 #include "sys/read.hpp"
 #include "sys/testing.hpp"
 #include "sys/time.hpp"
@@ -23,14 +23,14 @@ namespace {
 constexpr std::uint64_t kNow = 1'700'000'400;
 constexpr auto kAverage = ConsolidationFunction::average, kMaximum = ConsolidationFunction::maximum;
 
-struct Store : RrdCache {
-  explicit Store(const std::filesystem::path& directory) : RrdCache(directory, {.mode = 0640}, {.mode = 0750}) {}
+struct Store : SeriesStore {
+  explicit Store(const std::filesystem::path& directory) : SeriesStore(directory, {.mode = 0640}, {.mode = 0750}) {}
   explicit Store(const std::filesystem::path& directory, bool expected) : Store(directory) {
     EXPECT_EQ(open(), expected);
   }
 
   std::optional<std::vector<double>> minutes(const std::string& path, std::uint64_t start, std::uint64_t end) const {
-    auto series = extract_cached_rrd_data(path, kAverage, 60, start, end);
+    auto series = read_series(path, kAverage, 60, start, end);
     return series ? std::optional(series->data) : std::nullopt;
   }
   std::optional<double> value_at(const std::string& path, std::uint64_t time) const {
@@ -78,7 +78,7 @@ class PlainSeries {
   std::map<double, double> values_;
 };
 
-TEST(RrdCache, HoldsWhatAPlainModelDoesThroughWriteBacksAndRestarts) {
+TEST(SeriesStore, HoldsWhatAPlainModelDoesThroughWriteBacksAndRestarts) {
   const sys::StoppedClock far_ahead(9e9);
   const sys::TemporaryDirectory directory("/dev/shm");
   auto store = std::make_unique<Store>(directory, true);
@@ -100,7 +100,7 @@ TEST(RrdCache, HoldsWhatAPlainModelDoesThroughWriteBacksAndRestarts) {
       double value = model[i].last_value() + static_cast<double>(any(1000)) / (any(2) ? 1 : 7);
       if (any(30) == 0) value = any(2) ? kNothing : -static_cast<double>(any(1000));
       if (any(30) == 0) value = static_cast<double>(any(10));
-      store->update_rrd_value(path(i), time, value, static_cast<DataSourceType>(i % 3));
+      store->add_value(path(i), time, value, static_cast<DataSourceType>(i % 3));
       model[i].add(time, value);
       if (any(12) == 0) clock = std::max(clock, model[i].last_time());
     } else if (action < 980) {
@@ -110,8 +110,7 @@ TEST(RrdCache, HoldsWhatAPlainModelDoesThroughWriteBacksAndRestarts) {
       const bool maximum = any(2);
       const auto end = static_cast<std::uint64_t>(model[i].last_time()) + any(5000);
       const std::uint64_t start = end - std::min(end, resolution * any(1600));
-      const auto series =
-          store->extract_cached_rrd_data(path(i), maximum ? kMaximum : kAverage, resolution, start, end);
+      const auto series = store->read_series(path(i), maximum ? kMaximum : kAverage, resolution, start, end);
       if (!series) {
         ASSERT_EQ(model[i].last_time(), 0);
         continue;
@@ -187,7 +186,7 @@ TEST(Journal, ReadsItsLinesAndSaysWhatIsWrong) {
     EXPECT_EQ(outcome([&] { JournalLine::parse(wrong); }), message) << wrong;
 }
 
-TEST(RrdCache, ABadLineNameOrFileCostsOnlyItself) {
+TEST(SeriesStore, ABadLineNameOrFileCostsOnlyItself) {
   const sys::TemporaryDirectory directory("/dev/shm");
   std::filesystem::create_directories(directory / "vxq/r/node");
   std::ofstream(directory / "vxq/r/damaged") << "not a series";
@@ -207,7 +206,7 @@ TEST(RrdCache, ABadLineNameOrFileCostsOnlyItself) {
     for (std::string path : {"vxq/r/cut-o", "vxq/r/node", "vxq/r/m/below", "vxq/r/none", "../x"})
       EXPECT_FALSE(store.minutes(path, kNow, kNow)) << path;
     for (std::string path : {"", "a//b", "a/", "/a", "a/../b", "a/.", "a/b\nc", "vxq/r/m/below", "vxq/r/node"})
-      EXPECT_NE(outcome([&] { store.update_rrd_value(path, kNow, 1, DataSourceType::gauge); }), "no error") << path;
+      EXPECT_NE(outcome([&] { store.add_value(path, kNow, 1, DataSourceType::gauge); }), "no error") << path;
     store.write_back();
   }
   EXPECT_EQ(sys::read_file(directory / "rrd.journal"), "");
@@ -219,12 +218,12 @@ TEST(RrdCache, ABadLineNameOrFileCostsOnlyItself) {
   EXPECT_THAT(*store.minutes("vxq/r/m", kNow, kNow + 120), ElementsAre(1, 2, 3));
 }
 
-TEST(RrdCache, WhatCanNotBeWrittenIsKeptAndABadNameCostsOnlyItself) {
+TEST(SeriesStore, WhatCanNotBeWrittenIsKeptAndABadNameCostsOnlyItself) {
   const sys::TemporaryDirectory directory("/dev/shm");
   Store store(directory, true);
   auto add = [&](std::uint64_t minute, double value) {
     for (std::string path : {"a/first", "b/second"})
-      store.update_rrd_value(path, static_cast<double>(kNow + 60 * minute), value, DataSourceType::gauge);
+      store.add_value(path, static_cast<double>(kNow + 60 * minute), value, DataSourceType::gauge);
   };
   add(0, 1);
   store.write_back();
@@ -248,7 +247,7 @@ TEST(RrdCache, WhatCanNotBeWrittenIsKeptAndABadNameCostsOnlyItself) {
   EXPECT_EQ(outcome([&] { store.write_back(); }), "errors during rrd flush - unable to commit rrd journal");
   add(3, 4);
   const std::string refused = outcome([&] {
-    for (int i = 0;; ++i) store.update_rrd_value(fmt::format("a/{}", i), kNow, 5, DataSourceType::gauge);
+    for (int i = 0;; ++i) store.add_value(fmt::format("a/{}", i), kNow, 5, DataSourceType::gauge);
   });
   setrlimit(RLIMIT_FSIZE, &before);
   EXPECT_EQ(refused, "File too large (os error 27)");
@@ -260,14 +259,14 @@ TEST(RrdCache, WhatCanNotBeWrittenIsKeptAndABadNameCostsOnlyItself) {
   EXPECT_THAT(*Store(directory).minutes("a/first", kNow, kNow + 240), ElementsAre(1, 2, 3, 4, 5));
 }
 
-TEST(RrdCache, GoesOnFromTodayWhenTheClockWasAhead) {
+TEST(SeriesStore, GoesOnFromTodayWhenTheClockWasAhead) {
   for (const bool was_written : {false, true}) {
     const sys::TemporaryDirectory directory("/dev/shm");
     sys::StoppedClock clock(kNow);
     auto store = std::make_unique<Store>(directory, true);
     const auto add = [&](std::uint64_t time, double value) {
       clock.set(static_cast<double>(time));
-      store->update_rrd_value("nodes/n/m", static_cast<double>(time), value, DataSourceType::gauge);
+      store->add_value("nodes/n/m", static_cast<double>(time), value, DataSourceType::gauge);
     };
     add(kNow - 2 * 21600, 1);
     add(kNow, 2);
@@ -282,7 +281,7 @@ TEST(RrdCache, GoesOnFromTodayWhenTheClockWasAhead) {
       const auto minutes = *store->minutes("nodes/n/m", kNow, kNow + 120);
       EXPECT_EQ(minutes[2], 4);
       if (!was_written) EXPECT_THAT(minutes, ElementsAre(2, 3, 4));
-      EXPECT_EQ(store->extract_cached_rrd_data("nodes/n/m", kAverage, 21600, kNow - 2 * 21600, kNow)->data[0], 1);
+      EXPECT_EQ(store->read_series("nodes/n/m", kAverage, 21600, kNow - 2 * 21600, kNow)->data[0], 1);
       store->write_back();
       store.reset();
       store = std::make_unique<Store>(directory, true);
@@ -290,7 +289,7 @@ TEST(RrdCache, GoesOnFromTodayWhenTheClockWasAhead) {
   }
 }
 
-TEST(RrdCache, MakesRoomForNewSeries) {
+TEST(SeriesStore, MakesRoomForNewSeries) {
   const sys::TemporaryDirectory directory("/dev/shm");
   const auto file = [&](int i) { return directory / fmt::format("vxq/r/{}", i); };
   std::filesystem::create_directories(file(0).parent_path());
@@ -300,7 +299,7 @@ TEST(RrdCache, MakesRoomForNewSeries) {
   for (int i : {0, 1, 2}) last_write_time(file(i), now - std::chrono::days(2 + i));
 
   Store store(directory, true);
-  const auto add = [&](int i) { store.update_rrd_value(fmt::format("vxq/r/{}", i), kNow, 1, DataSourceType::gauge); };
+  const auto add = [&](int i) { store.add_value(fmt::format("vxq/r/{}", i), kNow, 1, DataSourceType::gauge); };
   add(0);
   EXPECT_EQ(outcome([&] { add(-1); }), "vxq/r has 100000 series already");
   store.remove_old({"vxq/r"}, now);
@@ -308,10 +307,10 @@ TEST(RrdCache, MakesRoomForNewSeries) {
   add(-1);
 }
 
-TEST(RrdCache, RemovesOwnersThatAreGone) {
+TEST(SeriesStore, RemovesOwnersThatAreGone) {
   const sys::TemporaryDirectory directory("/dev/shm");
   Store store(directory, true);
-  const auto add = [&](const std::string& path) { store.update_rrd_value(path, kNow, 1, DataSourceType::gauge); };
+  const auto add = [&](const std::string& path) { store.add_value(path, kNow, 1, DataSourceType::gauge); };
   for (const char* path : {"vxq/living/n/m", "vxq/gone/n/m", "dqz/gone/m"}) add(path);
   store.write_back();
   add("dqz/new/m");
@@ -325,7 +324,7 @@ TEST(RrdCache, RemovesOwnersThatAreGone) {
 }
 
 // Kills the process that writes at any moment. What it had been told to be stored must be there.
-TEST(RrdCache, KeepsEveryValueWhenTheProcessIsKilled) {
+TEST(SeriesStore, KeepsEveryValueWhenTheProcessIsKilled) {
   const int rounds = std::getenv("KILLS") ? std::atoi(std::getenv("KILLS")) : 15;
   const sys::TemporaryDirectory directory("/dev/shm");
   constexpr int kSeries = 40;
@@ -340,8 +339,8 @@ TEST(RrdCache, KeepsEveryValueWhenTheProcessIsKilled) {
         while (!stop.stop_requested()) store.write_back();
       });
       for (std::uint64_t next = *stored;; *stored = ++next)
-        store.update_rrd_value(path(next % kSeries), static_cast<double>(kNow + 60 * (next / kSeries)),
-                               static_cast<double>(next), DataSourceType::gauge);
+        store.add_value(path(next % kSeries), static_cast<double>(kNow + 60 * (next / kSeries)),
+                        static_cast<double>(next), DataSourceType::gauge);
     });
     ASSERT_TRUE(WIFSIGNALED(sys::kill_process_after(std::chrono::microseconds(random() % 150'000), writer)));
     std::ofstream(directory / "rrd.journal", std::ios::app) << "1700000400:1:0:vxq/r/lx";

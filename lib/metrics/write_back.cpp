@@ -6,7 +6,7 @@
 #include <thread>
 
 #include "logging/log.hpp"
-#include "metrics/rrd_cache.hpp"
+#include "metrics/series_store.hpp"
 #include "sys/directory.hpp"
 #include "sys/time.hpp"
 #include "text/system_error.hpp"
@@ -30,7 +30,7 @@ void in_parallel(auto&& items, auto&& work) {
 
 }  // namespace
 
-struct RrdCache::Write {
+struct SeriesStore::Write {
   const std::string* path;
   Series* series;
   std::filesystem::path temporary = {};
@@ -38,7 +38,7 @@ struct RrdCache::Write {
   enum : std::uint8_t { failed, refused, done } outcome = failed;
 };
 
-void RrdCache::write_file(Write& write) {
+void SeriesStore::write_file(Write& write) {
   Series series;
   {
     const std::lock_guard lock(mutex_);
@@ -59,7 +59,7 @@ void RrdCache::write_file(Write& write) {
   sys::write_all(file.get(), encode(*database));
 }
 
-void RrdCache::put_in_place(const Write& write) const {
+void SeriesStore::put_in_place(const Write& write) const {
   const std::filesystem::path file = directory_ / *write.path;
   if (rename(write.temporary.c_str(), file.c_str()) == 0) return;
   if (errno != ENOENT) fail(errno);
@@ -69,7 +69,7 @@ void RrdCache::put_in_place(const Write& write) const {
 
 // New files are on the disk before they take the place of the old ones. Many are synced at once, which takes a
 // hundredth of the time.
-void RrdCache::write_files(std::vector<Write>& writes) {
+void SeriesStore::write_files(std::vector<Write>& writes) {
   const std::filesystem::path temporary = directory_ / "rrd.new";
   std::filesystem::remove_all(temporary);  // left by a process that was killed
   sys::create_path(temporary, directories_, directories_);
@@ -98,7 +98,7 @@ void RrdCache::write_files(std::vector<Write>& writes) {
   if (syncfs(directory_file_.get()) != 0) throw SystemError();
 }
 
-void RrdCache::write_back() {
+void SeriesStore::write_back() {
   const std::lock_guard alone(write_back_mutex_);
   const auto start = std::chrono::steady_clock::now();
   std::vector<std::filesystem::path> journals;

@@ -53,7 +53,7 @@ Error not_found() { return Error("no openid auth state found (possible timeout)"
 
 // The token is "TIME.RANDOM.SIGNATURE".
 LoginState new_login_state(const keys::Key& secret, const std::string& realm) {
-  PublicAuthState state{fmt::format("{:X}.{}", sys::epoch_i64(), text::to_base64_url(sys::random_byte_vec(16))), realm};
+  PublicAuthState state{fmt::format("{:X}.{}", sys::epoch_i64(), text::to_base64_url(sys::random_bytes(16))), realm};
   state.csrf_token += "." + derive(secret, "state", state);
   return complete(secret, state);
 }

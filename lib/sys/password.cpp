@@ -23,7 +23,7 @@ static std::string crypt_password(std::string_view password, const std::string& 
 }
 
 std::string hash_password_yescrypt(std::string_view password) {
-  std::string salt = random_byte_vec(32);
+  std::string salt = random_bytes(32);
   char setting[CRYPT_GENSALT_OUTPUT_SIZE] = {};
   if (!crypt_gensalt_rn("$y$", 5, salt.data(), static_cast<int>(salt.size()), setting, sizeof setting))
     throw Error("internal error: crypt_gensalt_rn returned a null pointer");

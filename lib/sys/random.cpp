@@ -7,7 +7,7 @@
 
 namespace sys {
 
-std::string random_byte_vec(std::size_t count) {
+std::string random_bytes(std::size_t count) {
   std::string bytes(count, '\0');
   ssize_t got = getrandom(bytes.data(), bytes.size(), 0);
   if (got < 0) throw SystemError();

@@ -4,7 +4,7 @@
 
 namespace sys {
 
-std::string random_byte_vec(std::size_t count);
+std::string random_bytes(std::size_t count);
 std::string random_uuid();
 
 }  // namespace sys

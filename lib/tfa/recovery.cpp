@@ -30,9 +30,9 @@ std::vector<std::uint64_t> Recovery::unused() const {
 }
 
 NewRecovery generate_recovery() {
-  NewRecovery made{{.secret = text::to_hex(sys::random_byte_vec(8)), .created = sys::epoch_i64()}, {}};
+  NewRecovery made{{.secret = text::to_hex(sys::random_bytes(8)), .created = sys::epoch_i64()}, {}};
   for (int i = 0; i < 10; ++i) {
-    std::string key = text::to_hex(sys::random_byte_vec(8));
+    std::string key = text::to_hex(sys::random_bytes(8));
     for (std::size_t dash : {12, 8, 4}) key.insert(dash, "-");
     made.stored.entries.push_back(hash_key(made.stored.secret, key));
     made.keys.push_back(std::move(key));

@@ -52,7 +52,7 @@ keys::Key public_key(std::string_view point) {
 
 }  // namespace
 
-std::string random_challenge() { return text::to_base64_url(sys::random_byte_vec(32)); }
+std::string random_challenge() { return text::to_base64_url(sys::random_bytes(32)); }
 
 std::string u2f_registration_request(const U2fConfig& config) {
   const RegistrationRequest request{random_challenge(), std::string(kU2fVersion), config.appid};

@@ -17,7 +17,7 @@ std::optional<std::uint16_t> default_port(std::string_view scheme) {
   return std::nullopt;
 }
 
-Bytes new_challenge() { return {sys::random_byte_vec(32)}; }
+Bytes new_challenge() { return {sys::random_bytes(32)}; }
 
 std::vector<CredentialDescriptor> describe_credentials(const std::vector<Bytes>& ids) {
   std::vector<CredentialDescriptor> list;
@@ -129,7 +129,7 @@ std::string RelyingParty::creation_options(const RegistrationCeremonyState& stat
                      R"("challenge":{},"pubKeyCredParams":[{}],"timeout":{},"excludeCredentials":{},)"
                      R"("authenticatorSelection":{{"requireResidentKey":false,"userVerification":"discouraged"}},)"
                      R"("attestation":"none"}}}})",
-                     json(config_.rp), json(config_.id), json(Bytes{sys::random_byte_vec(16)}), name, name,
+                     json(config_.rp), json(config_.id), json(Bytes{sys::random_bytes(16)}), name, name,
                      json(state.challenge), algorithms, kChallengeSeconds * 1000,
                      json(describe_credentials(state.exclude_credentials)));
 }

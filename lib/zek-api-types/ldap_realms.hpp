@@ -105,8 +105,8 @@ struct AnyLdapRealm {
             .named("sync-defaults-options")
             .when_deleted("Default options for user sync"),
         field<&T::sync_attributes>(
-            "Comma-separated list of key=value pairs for specifying which LDAP attributes map to which tarn user "
-            "field. For example, to map the LDAP attribute ``mail`` to tarn's ``email``, write ``email=mail``.",
+            "Comma-separated list of key=value pairs for specifying which LDAP attributes map to which user "
+            "field. For example, to map the LDAP attribute ``mail`` to the field ``email``, write ``email=mail``.",
             StringSchema{.format = PropertyStringFormat{&SyncAttributes::record.schema}})
             .named("sync-attributes")
             .when_deleted(texts.deleted_attributes),

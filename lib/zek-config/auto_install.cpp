@@ -29,7 +29,7 @@ Installation parse(const fs::path& path, const std::string& text) {
   }
 }
 
-// Earlier versions kept all installations in one file.
+// A host may still have all installations in one file.
 void take_in_older_file() {
   const auto text = sys::read_file_if_exists(kOlderInstallations);
   if (!text) return;

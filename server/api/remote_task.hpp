@@ -93,10 +93,8 @@ Async<void> stop_task(InTask parameters, router::RpcEnvironment) {
 }
 
 template <class Task>
-inline constexpr router::ApiMethod kTaskStatus =
-    router::api_method<get_task_status<Task>>({.description = "Get the status of a task from a Quorvex VXQ instance.",
-                                               .access = &router::anybody,
-                                               .access_description = kTaskAccess});
+inline constexpr router::ApiMethod kTaskStatus = router::api_method<get_task_status<Task>>(
+    {.description = "Get the status of a task.", .access = &router::anybody, .access_description = kTaskAccess});
 template <class Task>
 inline constexpr router::ApiMethod kTaskLog = router::api_method<read_task_log<Task>>(
     {.description = "Read a task log.", .access = &router::anybody, .access_description = kTaskAccess});

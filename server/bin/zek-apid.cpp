@@ -34,7 +34,7 @@ daemons::Service start() {
                           "/var/cache/quorvex-fleet-console", "/run/quorvex-fleet-console/api-cache"})
     sys::remove_abandoned_files(own);
   auth_api::init_auth(false);
-  server::metric_collection::init_rrd_cache();
+  server::metric_collection::init_store();
   daemons::CommandSocket commands(sys::lookup_api_user().gid);
   auto index_page = server::load_pages();
   auto config = server::make_api_config(api::root, router::RpcEnvironmentType::api_daemon, commands);

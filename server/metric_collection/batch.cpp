@@ -48,7 +48,7 @@ Async<Batch> fetch_batch(Remote remote, std::int64_t newest, std::int64_t now) {
   co_return co_await async::with_time_limit(kTimeLimit, request_batch(remote, now - kNewestPart));
 }
 
-Stored store_batch(metrics::RrdCache& cache, const Remote& remote, const Batch& batch, std::int64_t now) {
+Stored store_batch(metrics::SeriesStore& series, const Remote& remote, const Batch& batch, std::int64_t now) {
   logging::Complaints of_type, of_series;
   std::unordered_set<std::string> unfinished;  // a series takes no value that is older than its last
   std::string shortage;
@@ -70,7 +70,7 @@ Stored store_batch(metrics::RrdCache& cache, const Remote& remote, const Batch& 
     path.assign(base).append("/").append(point.id).append("/").append(point.metric);
     if (unfinished.contains(path)) continue;
     try {
-      cache.update_rrd_value(path, static_cast<double>(point.timestamp), point.value, *type);
+      series.add_value(path, static_cast<double>(point.timestamp), point.value, *type);
     } catch (const metrics::BadName& error) {
       of_series.add([&] { return fmt::format("rrd::update_value '{}' failed - {}", path, error.what()); });
     } catch (const std::exception& error) {

@@ -1,7 +1,7 @@
 // What one remote has measured since the last time: fetched from it, then put into its series.
 #pragma once
 #include "async/async.hpp"
-#include "metrics/rrd_cache.hpp"
+#include "metrics/series_store.hpp"
 #include "vxq-api-types/cluster.hpp"
 #include "zek-config/remotes.hpp"
 
@@ -20,6 +20,7 @@ struct Stored {
 };
 
 // Throws where values couldn't be written: the same batch once more brings in what is missing.
-Stored store_batch(metrics::RrdCache& cache, const zek_config::Remote& remote, const Batch& batch, std::int64_t now);
+Stored store_batch(metrics::SeriesStore& series, const zek_config::Remote& remote, const Batch& batch,
+                   std::int64_t now);
 
 }  // namespace server::metric_collection

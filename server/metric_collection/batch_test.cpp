@@ -14,8 +14,8 @@ constexpr std::int64_t kNow = 1'700'000'400;
 
 TEST(Batch, CompletesWhatAFullDiskHasRefused) {
   const sys::TemporaryDirectory directory("/dev/shm");
-  metrics::RrdCache cache(directory, {}, {});
-  cache.open();
+  metrics::SeriesStore series(directory, {}, {});
+  series.open();
   const zek_config::Remote remote{.type = zek_config::RemoteType::vxq, .id = "east"};
   Batch points;
   for (const char* id : {"node/a", "node/b", "../bad"})
@@ -25,7 +25,7 @@ TEST(Batch, CompletesWhatAFullDiskHasRefused) {
                         .timestamp = kNow + 60 * minute,
                         .type = vxq::ClusterMetricsDataType("gauge"),
                         .value = minute + 1.0});
-  const auto store = [&] { return store_batch(cache, remote, points, kNow).newest; };
+  const auto store = [&] { return store_batch(series, remote, points, kNow).newest; };
 
   std::signal(SIGXFSZ, SIG_IGN);
   rlimit before;
@@ -37,8 +37,7 @@ TEST(Batch, CompletesWhatAFullDiskHasRefused) {
   EXPECT_EQ(refused, "unable to store the values of 2 series: File too large (os error 27)");
   EXPECT_EQ(store(), kNow + 120);
   for (const char* path : {"vxq/east/node/a/m", "vxq/east/node/b/m"}) {
-    const auto curve =
-        cache.extract_cached_rrd_data(path, metrics::ConsolidationFunction::average, 60, kNow, kNow + 120);
+    const auto curve = series.read_series(path, metrics::ConsolidationFunction::average, 60, kNow, kNow + 120);
     EXPECT_THAT(curve->data, testing::ElementsAre(1, 2, 3));
   }
 }

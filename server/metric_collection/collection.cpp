@@ -81,7 +81,7 @@ void save_state() {
   }
   if (text == collection->file) return;
   try {
-    rrd_cache().sync();
+    stored_series().sync();
     sys::CreateOptions options = sys::get_api_create_options();
     options.mode.reset();
     sys::replace_file_atomically(kStateFile, text, options, true);
@@ -128,10 +128,10 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
       collection->sizes[remote.id] = batch->size();
     }
     const auto stored = std::make_shared<Stored>();
-    co_await store([=](metrics::RrdCache& cache) {
-      *stored = store_batch(cache, remote, *batch, now);
+    co_await store([=](metrics::SeriesStore& series) {
+      *stored = store_batch(series, remote, *batch, now);
       logging::Complaints failures(logging::Level::kError);
-      update_metric_value(cache, fmt::format("remotes/{}/metric-collection-response-time", remote.id), now,
+      update_metric_value(series, fmt::format("remotes/{}/metric-collection-response-time", remote.id), now,
                           response_time, DataSourceType::gauge, failures);
     });
     // An empty batch is no reason to ask for everything again.
@@ -224,9 +224,9 @@ Async<void> collect_all_metrics() {
     const auto start = Clock::now();
     co_await collect_round(std::move(remotes));
     const double time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
-    co_await store([time](metrics::RrdCache& cache) {
+    co_await store([time](metrics::SeriesStore& series) {
       logging::Complaints failures(logging::Level::kError);
-      update_metric_value(cache, "nodes/localhost/metric-collection-total-time", sys::epoch_i64(), time,
+      update_metric_value(series, "nodes/localhost/metric-collection-total-time", sys::epoch_i64(), time,
                           DataSourceType::gauge, failures);
     });
   }

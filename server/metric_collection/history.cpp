@@ -26,7 +26,7 @@ std::vector<Point> read_datapoints(const std::string& base, RrdTimeframe timefra
     if (!metrics[i].is_stored) continue;
     std::string name(metrics[i].name);
     if (names == Names::of_remotes) std::ranges::replace(name, '-', '_');
-    const auto series = rrd_cache().extract_cached_rrd_data(base + "/" + name, cf, resolution, now - length, now);
+    const auto series = stored_series().read_series(base + "/" + name, cf, resolution, now - length, now);
     if (!series) continue;
     if (points.empty()) {
       step = series->resolution;

@@ -167,10 +167,11 @@ std::vector<HostValue> collect_local_metrics(const std::string& root) {
 Async<void> collect_host_metrics() {
   auto values = co_await async::blocking([] { return collect_local_metrics(); });
   const std::int64_t now = sys::epoch_i64();
-  co_await store([values = std::move(values), now](metrics::RrdCache& cache) {
+  co_await store([values = std::move(values), now](metrics::SeriesStore& series) {
     logging::Complaints failures(logging::Level::kError);  // a full disk gives cause for one with each value
     for (const HostValue& value : values)
-      update_metric_value(cache, fmt::format("nodes/localhost/{}", value.name), now, value.value, value.type, failures);
+      update_metric_value(series, fmt::format("nodes/localhost/{}", value.name), now, value.value, value.type,
+                          failures);
   });
 }
 

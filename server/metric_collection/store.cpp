@@ -13,7 +13,7 @@ namespace {
 constexpr auto kDirectory = "/var/lib/quorvex-fleet-console/rrdb";
 
 struct Store {
-  metrics::RrdCache cache;
+  metrics::SeriesStore series;
   async::Latch opened;
   std::shared_mutex batches;  // held by each batch, and alone by who closes the store
   std::atomic<bool> closed = false;
@@ -30,7 +30,7 @@ Async<void> open_store() {
   while (true) {
     auto pause = 200ms;
     try {
-      if (co_await async::blocking([] { return get_store().cache.open(); })) break;
+      if (co_await async::blocking([] { return get_store().series.open(); })) break;
     } catch (const std::exception&) {
       logging::error("apply rrd journal failed - {}", chain(std::current_exception()));
       pause = 10s;
@@ -45,20 +45,20 @@ Async<void> close_at_shutdown() {
   co_await async::blocking([] {
     const std::unique_lock lock(get_store().batches);
     get_store().closed = true;
-    get_store().cache.close();
+    get_store().series.close();
   });
 }
 
 }  // namespace
 
-void init_rrd_cache() {
+void init_store() {
   sys::CreateOptions files = sys::get_api_create_options(), directories = files;
   directories.mode = 0750;
   the_store.reset(new Store{{kDirectory, files, directories}, {}, {}});
   async::spawn(close_at_shutdown());
 }
 
-const metrics::RrdCache& rrd_cache() { return get_store().cache; }
+const metrics::SeriesStore& stored_series() { return get_store().series; }
 
 bool is_store_open() { return get_store().opened.is_set() && !get_store().closed; }
 
@@ -66,7 +66,7 @@ std::string series_of(const zek_config::Remote& remote) {
   return fmt::format("{}/{}", remote.type == zek_config::RemoteType::dqz ? "dqz" : "vxq", remote.id);
 }
 
-Async<void> store(std::function<void(metrics::RrdCache&)> batch) {
+Async<void> store(std::function<void(metrics::SeriesStore&)> batch) {
   try {
     co_await async::with_time_limit(2min, get_store().opened.wait());
   } catch (const async::TimedOut&) {
@@ -75,14 +75,14 @@ Async<void> store(std::function<void(metrics::RrdCache&)> batch) {
   co_await async::blocking([batch = std::move(batch)] {
     const std::shared_lock lock(get_store().batches);
     if (get_store().closed) throw Error("the metric store is closed");
-    batch(get_store().cache);
+    batch(get_store().series);
   });
 }
 
-void update_metric_value(metrics::RrdCache& cache, std::string_view path, std::int64_t time, double value,
+void update_metric_value(metrics::SeriesStore& series, std::string_view path, std::int64_t time, double value,
                          metrics::DataSourceType type, logging::Complaints& failures) {
   try {
-    cache.update_rrd_value(path, static_cast<double>(time), value, type);
+    series.add_value(path, static_cast<double>(time), value, type);
   } catch (const std::exception& error) {
     failures.add([&] { return fmt::format("rrd::update_value '{}' failed - {}", path, error.what()); });
   }
@@ -95,7 +95,7 @@ Async<void> write_back_metrics() {
   if (start < next) co_return;
   std::exception_ptr failure;
   try {
-    co_await async::blocking([] { get_store().cache.write_back(); });
+    co_await async::blocking([] { get_store().series.write_back(); });
   } catch (...) {
     failure = std::current_exception();
   }
@@ -106,11 +106,11 @@ Async<void> write_back_metrics() {
 
 Async<void> remove_old_series() {
   if (!is_store_open()) co_return;  // the next night will do
-  co_await store([](metrics::RrdCache& cache) {
+  co_await store([](metrics::SeriesStore& series) {
     std::set<std::string> owners{"nodes/localhost"};
     for (const auto& remote : zek_config::configured_remotes())
       owners.insert({series_of(remote), "remotes/" + remote.id});
-    cache.remove_old(owners, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
+    series.remove_old(owners, std::filesystem::file_time_type::clock::now() - std::chrono::days(30));
   });
 }
 

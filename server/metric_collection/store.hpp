@@ -3,15 +3,15 @@
 #pragma once
 #include "async/async.hpp"
 #include "logging/complaints.hpp"
-#include "metrics/rrd_cache.hpp"
+#include "metrics/series_store.hpp"
 #include "zek-config/remotes.hpp"
 
 namespace server::metric_collection {
 
-void init_rrd_cache();
+void init_store();
 
 // For reading. Throws where this process has no store.
-const metrics::RrdCache& rrd_cache();
+const metrics::SeriesStore& stored_series();
 
 // Whether values can be stored now: not while the journal is read again, which may take half a minute.
 bool is_store_open();
@@ -20,10 +20,10 @@ std::string series_of(const zek_config::Remote& remote);  // "vxq/east": all tha
 
 // Runs `batch` on another thread, once the store is open, for which it waits two minutes at most; it is not closed
 // before the batch has ended.
-Async<void> store(std::function<void(metrics::RrdCache&)> batch);
+Async<void> store(std::function<void(metrics::SeriesStore&)> batch);
 
 // What can't be stored holds up nothing else.
-void update_metric_value(metrics::RrdCache& cache, std::string_view path, std::int64_t time, double value,
+void update_metric_value(metrics::SeriesStore& series, std::string_view path, std::int64_t time, double value,
                          metrics::DataSourceType type, logging::Complaints& failures);
 
 Async<void> write_back_metrics();  // a background job

@@ -29,8 +29,7 @@ std::optional<Rating> add_up(const std::string& path, RrdTimeframe timeframe) {
   const auto now = static_cast<std::uint64_t>(sys::epoch_i64());
   std::optional<RrdSeries> series;
   try {
-    series = rrd_cache().extract_cached_rrd_data(path, metrics::ConsolidationFunction::average, resolution,
-                                                 now - length, now);
+    series = stored_series().read_series(path, metrics::ConsolidationFunction::average, resolution, now - length, now);
   } catch (const Error&) {
     return std::nullopt;
   }

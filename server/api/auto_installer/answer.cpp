@@ -96,7 +96,7 @@ Answer produce_answer(const std::string& token, SystemInfo posted) {
   installation.status = InstallationStatus::answer_sent;
   if (config->post_hook_base_url) {
     installation.status = InstallationStatus::in_progress;
-    installation.post_hook_token = text::to_hex(sys::random_byte_vec(16));
+    installation.post_hook_token = text::to_hex(sys::random_bytes(16));
     answer.post_installation_webhook = webhook(*config, installation);
   }
   installer::count_up(config->template_counters);
@@ -145,7 +145,7 @@ Async<http::Response> serve_answer(http::Request request, NoParameters, RpcEnvir
   }
   if (refusal.empty()) co_return co_await make_response(std::move(token), std::move(request.body));
 
-  const std::string bytes = sys::random_byte_vec(2);
+  const std::string bytes = sys::random_bytes(2);
   const int number = static_cast<unsigned char>(bytes[0]) | static_cast<unsigned char>(bytes[1]) << 8;
   co_await async::sleep(std::chrono::milliseconds(500 + number / 64));
   co_return http::Response{.status = 401, .error_message = "invalid answer token: " + refusal};

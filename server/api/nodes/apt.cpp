@@ -101,7 +101,7 @@ void refresh_apt_proxy() {
 }
 
 std::string update_database(UpdateDatabase parameters, RpcEnvironment env) {
-  return daemons::spawn_worker_thread(
+  return daemons::spawn_blocking_task(
       {.worker_type = "aptupdate", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
       [=](const daemons::WorkerTask& task) {
         refresh_apt_proxy();
@@ -143,7 +143,7 @@ constexpr ApiMethod kUpdates = api_method<list_updates>(
 constexpr ApiMethod kUpdate = api_method<update_database>(
     {.description = "Update the APT database", .access = &kMayModifyAll, .is_protected = true});
 constexpr ApiMethod kVersions =
-    api_method<get_versions>({.description = "Get package information for important Quorvex DQZ packages.",
+    api_method<get_versions>({.description = "Get the versions of important Quorvex Fleet Console packages.",
                               .access = &kMayAuditAll,
                               .is_protected = true});
 

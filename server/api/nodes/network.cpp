@@ -125,7 +125,7 @@ void apply_changes(const daemons::WorkerTask& task) {
 
 std::string reload_network(AtHost, RpcEnvironment env) {
   network::check_ifupdown2_installed();
-  return daemons::spawn_worker_thread({"srvreload", "networking", access_control::caller_of(env).to_string()},
+  return daemons::spawn_blocking_task({"srvreload", "networking", access_control::caller_of(env).to_string()},
                                       apply_changes);
 }
 

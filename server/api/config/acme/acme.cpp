@@ -63,18 +63,16 @@ std::vector<ChallengeSchema> list_challenge_schemas(NoParameters, RpcEnvironment
   return *cache.get(acme::kChallengeSchemaFile, read_challenge_schemas);
 }
 
-constexpr const char* kListDirectories = "Get named known ACME directory endpoints.";
-
 }  // namespace
 
 static constexpr ApiMethod kDirectories =
-    api_method<list_directories>({.description = kListDirectories, .access = &anybody});
+    api_method<list_directories>({.description = "Get named known ACME directory endpoints.", .access = &anybody});
 static constexpr ApiMethod kTerms = api_method<get_terms>(
     {.description = "Get the Terms of Service URL for an ACME directory.",
      .access = &anybody,
      .access_description = "For other directories than those listed, the right to register an account."});
-static constexpr ApiMethod kSchemas =
-    api_method<list_challenge_schemas>({.description = kListDirectories, .access = &anybody});
+static constexpr ApiMethod kSchemas = api_method<list_challenge_schemas>(
+    {.description = "Get the schemas of the DNS plugins for ACME challenges.", .access = &anybody});
 
 static constexpr auto kChildren = branches({{"account", &acme_accounts},
                                             {"challenge-schema", &on_get<kSchemas>},

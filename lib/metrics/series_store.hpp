@@ -1,8 +1,8 @@
 // The store of all metric series, one file each below a directory. A value is safe once it is in the journal. Memory
 // holds only what the files lack, and what new values are judged by.
-//   metrics::RrdCache cache("/var/lib/…/rrdb", file_options, directory_options);
-//   cache.open();
-//   cache.update_rrd_value("nodes/localhost/mem-used", now, 17.0, metrics::DataSourceType::gauge);
+//   metrics::SeriesStore series("/var/lib/…/rrdb", file_options, directory_options);
+//   series.open();
+//   series.add_value("nodes/localhost/mem-used", now, 17.0, metrics::DataSourceType::gauge);
 // Everything may be called from several threads. Where the clock was ahead for a while, the series go on from now, and
 // what was measured then is dropped, unless it is in the files already.
 #pragma once
@@ -25,10 +25,10 @@ struct BadName : Error {
   using Error::Error;
 };
 
-class RrdCache {
+class SeriesStore {
  public:
-  RrdCache(std::filesystem::path directory, const sys::CreateOptions& files, const sys::CreateOptions& directories);
-  ~RrdCache() { close(); }
+  SeriesStore(std::filesystem::path directory, const sys::CreateOptions& files, const sys::CreateOptions& directories);
+  ~SeriesStore() { close(); }
 
   // Takes in what the journals hold from before. False where another process has the store still open, and
   // after close(). Until then and after that, the series can only be read.
@@ -38,15 +38,14 @@ class RrdCache {
   // Values that are not newer than the last one of their series, and those that can't follow it, are dropped without an
   // error. The first two parts of the path name the owner of the series, who may have 100,000: one more is a BadName.
   // Any other error is a shortage, and the value may be given again.
-  void update_rrd_value(std::string_view path, double time, double value, DataSourceType type);
+  void add_value(std::string_view path, double time, double value, DataSourceType type);
 
   // What was stored so far survives a power failure.
   void sync() const { Journal::sync(directory_); }
 
   // Nothing where there is no such series. While open() works, it is what the files hold.
-  std::optional<RrdSeries> extract_cached_rrd_data(const std::string& path, ConsolidationFunction cf,
-                                                   std::uint64_t resolution, std::uint64_t start,
-                                                   std::uint64_t end) const;
+  std::optional<RrdSeries> read_series(const std::string& path, ConsolidationFunction cf, std::uint64_t resolution,
+                                       std::uint64_t start, std::uint64_t end) const;
 
   // Brings the files up to date and drops the journals that are no longer needed; throws where some must stay. Values
   // may come meanwhile.

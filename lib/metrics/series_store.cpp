@@ -1,4 +1,4 @@
-#include "metrics/rrd_cache.hpp"
+#include "metrics/series_store.hpp"
 
 #include <algorithm>
 #include <chrono>
@@ -45,8 +45,8 @@ double latest_time() { return sys::epoch_f64() + static_cast<double>(kMostAhead)
 
 }  // namespace
 
-RrdCache::RrdCache(std::filesystem::path directory, const sys::CreateOptions& files,
-                   const sys::CreateOptions& directories)
+SeriesStore::SeriesStore(std::filesystem::path directory, const sys::CreateOptions& files,
+                         const sys::CreateOptions& directories)
     : directory_(std::move(directory)), files_(files), directories_(directories) {
   try {
     sys::create_path(directory_, directories_, directories_);
@@ -57,7 +57,7 @@ RrdCache::RrdCache(std::filesystem::path directory, const sys::CreateOptions& fi
   if (!directory_file_) throw SystemError();
 }
 
-bool RrdCache::open() {
+bool SeriesStore::open() {
   const std::lock_guard turn(write_back_mutex_);  // close() waits until the journals are taken in
   if (closing_) return false;
   if (flock(directory_file_.get(), LOCK_EX | LOCK_NB) != 0) {
@@ -77,14 +77,14 @@ bool RrdCache::open() {
   return true;
 }
 
-void RrdCache::close() {
+void SeriesStore::close() {
   closing_ = true;
   const std::scoped_lock locks(write_back_mutex_, mutex_);
   journal_.reset();
   directory_file_.reset();
 }
 
-std::size_t RrdCache::replay(const Journal& current) {
+std::size_t SeriesStore::replay(const Journal& current) {
   std::size_t entries = 0;
   std::vector<std::filesystem::path> journals = Journal::rotated(directory_);
   journals.push_back(current.path());
@@ -119,7 +119,7 @@ std::size_t RrdCache::replay(const Journal& current) {
   return entries;
 }
 
-bool RrdCache::Series::is_news(double time) {
+bool SeriesStore::Series::is_news(double time) {
   if (time <= source.last_update && source.last_update > latest_time()) {
     std::erase_if(pending, [latest = latest_time()](const Point& point) { return point.time > latest; });
     source = {source.dst, pending.empty() ? 0 : pending.back().time};
@@ -127,7 +127,7 @@ bool RrdCache::Series::is_news(double time) {
   return time > source.last_update;
 }
 
-void RrdCache::Series::add(double time, double value) {
+void SeriesStore::Series::add(double time, double value) {
   if (!is_news(time)) return;
   changed = true;
   if (const auto stored = source.accept(time, value))
@@ -137,14 +137,14 @@ void RrdCache::Series::add(double time, double value) {
 }
 
 // Values from ahead wait until the clock has come to them.
-void RrdCache::Series::merge_into(Database& database) const {
+void SeriesStore::Series::merge_into(Database& database) const {
   const double latest = latest_time();
   const auto end = std::ranges::upper_bound(pending, latest, {}, &Point::time);
   if (end != pending.begin() && database.source.last_update > latest) database.set_back(pending.front().time);
   database.add({pending.begin(), end});
 }
 
-void RrdCache::fail(int error) {
+void SeriesStore::fail(int error) {
   if (error == ENOTDIR || error == EISDIR || error == ENAMETOOLONG || error == ELOOP)
     throw BadName(text::system_error(error));
   throw SystemError(error);
@@ -152,7 +152,7 @@ void RrdCache::fail(int error) {
 
 // Nothing where there is no file, or a damaged one, which the next one takes the place of. One that can't be read just
 // now is an error: its history must stay.
-std::optional<Database> RrdCache::load(const std::string& path) const {
+std::optional<Database> SeriesStore::load(const std::string& path) const {
   std::optional<std::string> content;
   try {
     content = sys::read_file_if_exists(directory_ / path);
@@ -170,7 +170,7 @@ std::optional<Database> RrdCache::load(const std::string& path) const {
 
 // Remotes name their series, which are kept for good, so those of each owner are counted. Nobody else waits for that:
 // there may be as many files.
-std::unique_lock<std::mutex> RrdCache::lock_for(std::string_view path) {
+std::unique_lock<std::mutex> SeriesStore::lock_for(std::string_view path) {
   std::unique_lock lock(mutex_);
   if (series_.contains(path)) return lock;
   const std::string owner = owner_of(path);
@@ -182,7 +182,7 @@ std::unique_lock<std::mutex> RrdCache::lock_for(std::string_view path) {
   return lock;
 }
 
-RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType type) {
+SeriesStore::Series& SeriesStore::find_or_load(std::string_view path, DataSourceType type) {
   if (const auto known = series_.find(path); known != series_.end()) return known->second;
   for (std::size_t end = path.find('/'); end != path.npos; end = path.find('/', end + 1))
     if (series_.contains(path.substr(0, end))) fail(ENOTDIR);  // it will be a file
@@ -202,7 +202,7 @@ RrdCache::Series& RrdCache::find_or_load(std::string_view path, DataSourceType t
   return series_.emplace(name, std::move(series)).first->second;
 }
 
-void RrdCache::update_rrd_value(std::string_view path, double time, double value, DataSourceType type) {
+void SeriesStore::add_value(std::string_view path, double time, double value, DataSourceType type) {
   if (!is_series_path(path)) throw BadName("invalid path when trying to update value: {}", path);
   const auto lock = lock_for(path);
   if (!journal_) throw Error("metric store is closed");
@@ -212,9 +212,9 @@ void RrdCache::update_rrd_value(std::string_view path, double time, double value
   series.add(time, value);
 }
 
-std::optional<RrdSeries> RrdCache::extract_cached_rrd_data(const std::string& path, ConsolidationFunction cf,
-                                                           std::uint64_t resolution, std::uint64_t start,
-                                                           std::uint64_t end) const {
+std::optional<RrdSeries> SeriesStore::read_series(const std::string& path, ConsolidationFunction cf,
+                                                  std::uint64_t resolution, std::uint64_t start,
+                                                  std::uint64_t end) const {
   if (!is_series_path(path)) return std::nullopt;
   std::optional<Series> known;
   if (!replaying_) {
@@ -233,7 +233,7 @@ std::optional<RrdSeries> RrdCache::extract_cached_rrd_data(const std::string& pa
   return database->extract(cf, resolution, start, end);
 }
 
-void RrdCache::make_room(const std::string& owner) {
+void SeriesStore::make_room(const std::string& owner) {
   std::vector<std::pair<std::filesystem::file_time_type, std::string>> files;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
     if (entry.is_regular_file())
@@ -253,7 +253,7 @@ void RrdCache::make_room(const std::string& owner) {
   }
 }
 
-void RrdCache::remove_old(const std::set<std::string>& owners, std::filesystem::file_time_type since) {
+void SeriesStore::remove_old(const std::set<std::string>& owners, std::filesystem::file_time_type since) {
   const std::lock_guard alone(write_back_mutex_);
   const auto is_idle = [&](const std::string& owner) {
     for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
