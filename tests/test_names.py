@@ -1,5 +1,5 @@
-"""Members of records are called outside as they are in C++, unless they are .named(). So whoever renames one changes the
-API, what remotes are asked, or a stored file. `./dev names` writes the list anew when that is meant.
+"""What members of records are called outside follows from C++, unless they are .named(). So whoever renames one changes
+the API, what remotes are asked, or a stored file. `./dev names` writes the list anew when that is meant.
 """
 
 import re
@@ -9,11 +9,11 @@ from pathlib import Path
 from tests.console import BUILD
 
 LIST = Path(__file__).with_name("names.txt")
-NAME = re.compile(rb"name_of_member\(\) \[Member = &([^]\0]+)::(\w+)\]")  # the compiler's text that a name is cut from
+NAME = re.compile(rb"name_of_member\(\) \[Member = &([^]\0]+)::([\w-]+)\]")  # the text that a name is cut from
 
 
 def names() -> str:
-    """All records that the programs know, one a line, with the members that are called as in C++."""
+    """All records that the programs know, one a line, with what their members are called."""
     records = defaultdict(set)
     for program in ("zek-admin", "zek-apid", "zek-privd"):
         for record, member in NAME.findall((BUILD / "bin" / program).read_bytes()):

@@ -96,7 +96,6 @@ struct DnsPluginCore {
                       .when_deleted("Delete the disable property"),
                   field<&DnsPluginCore::validation_delay>(
                       kDelayDescription, IntegerSchema{.default_value = kDelay, .minimum = 0, .maximum = 172800})
-                      .named("validation-delay")
                       .when_deleted("Delete the validation-delay property")};
   }
 };

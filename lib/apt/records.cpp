@@ -31,7 +31,7 @@ constinit const RecordOf<APTRepository> APTRepository::record{kRepository,
 
 static constexpr Fields kFile{
     field<&APTRepositoryFile::path>("The path to the file. If None, `contents` must be set directly."),
-    field<&APTRepositoryFile::file_type>("The type of format used for an APT repository.").named("file-type"),
+    field<&APTRepositoryFile::file_type>("The type of format used for an APT repository."),
     field<&APTRepositoryFile::repositories>("List of APT repositories."),
     field<&APTRepositoryFile::content>("The file content, if already parsed."),
     field<&APTRepositoryFile::digest>("SHA-256 of the file, as 32 numbers.")};
@@ -65,8 +65,7 @@ constinit const RecordOf<APTStandardRepository> APTStandardRepository::record{
 
 static constexpr Fields kResult{
     field<&APTRepositoriesResult::errors>("List of problematic files."),
-    field<&APTRepositoriesResult::standard_repos>("List of standard repositories and their configuration status.")
-        .named("standard-repos"),
+    field<&APTRepositoriesResult::standard_repos>("List of standard repositories and their configuration status."),
     field<&APTRepositoriesResult::infos>("List of additional information/warnings about the repositories"),
     field<&APTRepositoriesResult::files>("List of parsed repository files."), field<&APTRepositoriesResult::digest>()};
 constinit const RecordOf<APTRepositoriesResult> APTRepositoriesResult::record{

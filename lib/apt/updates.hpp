@@ -8,6 +8,7 @@ struct PkgState {
   std::optional<std::map<std::string, std::string>> notified;  // the version of each package that was told of
   std::vector<APTUpdateInfo> package_status;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<PkgState> record;
 };
 

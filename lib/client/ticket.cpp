@@ -14,8 +14,8 @@ struct TicketRequestParameters {
   std::string password, username;
 
   static constexpr auto fields() {
-    return Fields{field<&TicketRequestParameters::new_format>().named("new-format"),
-                  members<&TicketRequestParameters::password, &TicketRequestParameters::username>};
+    return members<&TicketRequestParameters::new_format, &TicketRequestParameters::password,
+                   &TicketRequestParameters::username>;
   }
 };
 
@@ -25,9 +25,8 @@ struct CreateTicketResponse {
 
   static constexpr auto fields() {
     return Fields{field<&CreateTicketResponse::csrf_token>().named("CSRFPreventionToken"),
-                  members<&CreateTicketResponse::clustername, &CreateTicketResponse::ticket>,
-                  field<&CreateTicketResponse::ticket_info>().named("ticket-info"),
-                  field<&CreateTicketResponse::username>()};
+                  members<&CreateTicketResponse::clustername, &CreateTicketResponse::ticket,
+                          &CreateTicketResponse::ticket_info, &CreateTicketResponse::username>};
   }
 };
 

@@ -22,7 +22,7 @@ struct OutputParameters {
 
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{field<&OutputParameters::output_format>("Output format.").named("output-format")};
+    return Fields{field<&OutputParameters::output_format>("Output format.")};
   }
 };
 

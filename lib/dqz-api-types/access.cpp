@@ -19,10 +19,9 @@ constinit const RecordOf<DqzTokenCreateParams> DqzTokenCreateParams::record{
 constinit const RecordOf<CreateTokenResponse> CreateTokenResponse::record{
     members<&CreateTokenResponse::tokenid, &CreateTokenResponse::value>};
 
-static constexpr Fields kDqzAclUpdateParams{field<&DqzAclUpdateParams::path>(),
-                                            field<&DqzAclUpdateParams::auth_id>().named("auth-id"),
-                                            members<&DqzAclUpdateParams::role, &DqzAclUpdateParams::propagate>};
-constinit const RecordOf<DqzAclUpdateParams> DqzAclUpdateParams::record{kDqzAclUpdateParams};
+constinit const RecordOf<DqzAclUpdateParams> DqzAclUpdateParams::record{
+    members<&DqzAclUpdateParams::path, &DqzAclUpdateParams::auth_id, &DqzAclUpdateParams::role,
+            &DqzAclUpdateParams::propagate>};
 
 constinit const RecordOf<NodeShellTicket> NodeShellTicket::record{
     members<&NodeShellTicket::port, &NodeShellTicket::ticket, &NodeShellTicket::upid, &NodeShellTicket::user>};

@@ -93,7 +93,7 @@ static constexpr Fields kBackendConfig{
     field<&DatastoreBackendConfig::bucket>(
         "Bucket name for S3 object store.",
         StringSchema{.min_length = 3, .max_length = 63, .format = &verify_s3_bucket_name}),
-    field<&DatastoreBackendConfig::max_cache_size>().named("max-cache-size")};
+    field<&DatastoreBackendConfig::max_cache_size>()};
 constinit const RecordOf<DatastoreBackendConfig> DatastoreBackendConfig::record{
     kBackendConfig, {.description = "Datastore backend config", .default_key = "type"}};
 
@@ -129,46 +129,38 @@ static constexpr Fields kDataStoreConfig{
                                   "for removable datastores.",
                                   StringSchema{.min_length = 1, .max_length = 4096}),
     field<&DataStoreConfig::comment>("Comment.", StringSchema{.max_length = 128, .format = &single_line_pattern}),
-    field<&DataStoreConfig::gc_schedule>("Run garbage collection job at specified schedule.", kSchedule)
-        .named("gc-schedule"),
-    field<&DataStoreConfig::gc_on_unmount>("Run garbage collection before unmounting a removable datastore.")
-        .named("gc-on-unmount"),
-    field<&DataStoreConfig::prune_schedule>("Run prune job at specified schedule.", kSchedule).named("prune-schedule"),
-    field<&DataStoreConfig::keep_last>("Number of backups to keep.", kKeep).named("keep-last"),
-    field<&DataStoreConfig::keep_hourly>("Number of hourly backups to keep.", kKeep).named("keep-hourly"),
-    field<&DataStoreConfig::keep_daily>("Number of daily backups to keep.", kKeep).named("keep-daily"),
-    field<&DataStoreConfig::keep_weekly>("Number of weekly backups to keep.", kKeep).named("keep-weekly"),
-    field<&DataStoreConfig::keep_monthly>("Number of monthly backups to keep.", kKeep).named("keep-monthly"),
-    field<&DataStoreConfig::keep_yearly>("Number of yearly backups to keep.", kKeep).named("keep-yearly"),
-    field<&DataStoreConfig::verify_new>("If enabled, all new backups will be verified right after completion.")
-        .named("verify-new"),
-    field<&DataStoreConfig::notify_user>().named("notify-user"),
+    field<&DataStoreConfig::gc_schedule>("Run garbage collection job at specified schedule.", kSchedule),
+    field<&DataStoreConfig::gc_on_unmount>("Run garbage collection before unmounting a removable datastore."),
+    field<&DataStoreConfig::prune_schedule>("Run prune job at specified schedule.", kSchedule),
+    field<&DataStoreConfig::keep_last>("Number of backups to keep.", kKeep),
+    field<&DataStoreConfig::keep_hourly>("Number of hourly backups to keep.", kKeep),
+    field<&DataStoreConfig::keep_daily>("Number of daily backups to keep.", kKeep),
+    field<&DataStoreConfig::keep_weekly>("Number of weekly backups to keep.", kKeep),
+    field<&DataStoreConfig::keep_monthly>("Number of monthly backups to keep.", kKeep),
+    field<&DataStoreConfig::keep_yearly>("Number of yearly backups to keep.", kKeep),
+    field<&DataStoreConfig::verify_new>("If enabled, all new backups will be verified right after completion."),
+    field<&DataStoreConfig::notify_user>(),
     field<&DataStoreConfig::notify>("Datastore notification setting, enum can be one of 'always', 'never', or 'error'.",
                                     StringSchema{.format = PropertyStringFormat{&kNotify.schema}}),
     field<&DataStoreConfig::notification_mode>("Configure how notifications for this datastore should be sent.\n"
                                                "`legacy-sendmail` sends email notifications to the user configured\n"
                                                "in `notify-user` via the system's `sendmail` executable.\n"
                                                "`notification-system` emits matchable notification events to the\n"
-                                               "notification system.")
-        .named("notification-mode"),
+                                               "notification system."),
     field<&DataStoreConfig::tuning>("Datastore tuning options",
                                     StringSchema{.format = PropertyStringFormat{&kTuning.schema}}),
     field<&DataStoreConfig::maintenance_mode>(
         "Maintenance mode, type is either 'offline' or 'read-only', message should be enclosed in \"",
-        StringSchema{.format = PropertyStringFormat{&kMaintenance.schema}})
-        .named("maintenance-mode"),
+        StringSchema{.format = PropertyStringFormat{&kMaintenance.schema}}),
     field<&DataStoreConfig::backing_device>("The UUID of the filesystem partition for removable datastores.",
-                                            StringSchema{.format = &uuid_pattern})
-        .named("backing-device"),
+                                            StringSchema{.format = &uuid_pattern}),
     field<&DataStoreConfig::backend>(
         "Datastore backend config",
         StringSchema{.format = +[](std::string_view text) { parse_datastore_backend_config(text); }}),
     field<&DataStoreConfig::notification_thresholds>("Threshold values for notifications",
-                                                     StringSchema{.format = PropertyStringFormat{&kThresholds.schema}})
-        .named("notification-thresholds"),
+                                                     StringSchema{.format = PropertyStringFormat{&kThresholds.schema}}),
     field<&DataStoreConfig::counter_reset_schedule>(
-        "Reset notification threshold related counters at specified schedule.", kSchedule)
-        .named("counter-reset-schedule")};
+        "Reset notification threshold related counters at specified schedule.", kSchedule)};
 constinit const RecordOf<DataStoreConfig> DataStoreConfig::record{
     kDataStoreConfig, {.description = "Datastore configuration properties."}};
 
@@ -177,29 +169,20 @@ constinit const RecordOf<DataStoreConfig> DataStoreConfig::record{
 constinit const RecordOf<GarbageCollectionCacheStats> GarbageCollectionCacheStats::record{
     members<&GarbageCollectionCacheStats::hits, &GarbageCollectionCacheStats::misses>};
 
-static constexpr Fields kGcStatus{field<&GarbageCollectionStatus::upid>(),
-                                  field<&GarbageCollectionStatus::index_file_count>().named("index-file-count"),
-                                  field<&GarbageCollectionStatus::index_data_bytes>().named("index-data-bytes"),
-                                  field<&GarbageCollectionStatus::disk_bytes>().named("disk-bytes"),
-                                  field<&GarbageCollectionStatus::disk_chunks>().named("disk-chunks"),
-                                  field<&GarbageCollectionStatus::removed_bytes>().named("removed-bytes"),
-                                  field<&GarbageCollectionStatus::removed_chunks>().named("removed-chunks"),
-                                  field<&GarbageCollectionStatus::pending_bytes>().named("pending-bytes"),
-                                  field<&GarbageCollectionStatus::pending_chunks>().named("pending-chunks"),
-                                  field<&GarbageCollectionStatus::removed_bad>().named("removed-bad"),
-                                  field<&GarbageCollectionStatus::still_bad>().named("still-bad"),
-                                  field<&GarbageCollectionStatus::cache_stats>().named("cache-stats")};
-constinit const RecordOf<GarbageCollectionStatus> GarbageCollectionStatus::record{kGcStatus};
+constinit const RecordOf<GarbageCollectionStatus> GarbageCollectionStatus::record{
+    members<&GarbageCollectionStatus::upid, &GarbageCollectionStatus::index_file_count,
+            &GarbageCollectionStatus::index_data_bytes, &GarbageCollectionStatus::disk_bytes,
+            &GarbageCollectionStatus::disk_chunks, &GarbageCollectionStatus::removed_bytes,
+            &GarbageCollectionStatus::removed_chunks, &GarbageCollectionStatus::pending_bytes,
+            &GarbageCollectionStatus::pending_chunks, &GarbageCollectionStatus::removed_bad,
+            &GarbageCollectionStatus::still_bad, &GarbageCollectionStatus::cache_stats>};
 
 static constexpr Fields kStatusListItem{
     members<&DataStoreStatusListItem::store, &DataStoreStatusListItem::total, &DataStoreStatusListItem::used,
             &DataStoreStatusListItem::avail>,
-    field<&DataStoreStatusListItem::mount_status>().named("mount-status").defaulted(),
-    field<&DataStoreStatusListItem::history>(),
-    field<&DataStoreStatusListItem::history_start>().named("history-start"),
-    field<&DataStoreStatusListItem::history_delta>().named("history-delta"),
-    field<&DataStoreStatusListItem::estimated_full_date>().named("estimated-full-date"),
-    field<&DataStoreStatusListItem::error>(),
-    field<&DataStoreStatusListItem::gc_status>().named("gc-status"),
-    field<&DataStoreStatusListItem::backend_type>().named("backend-type").defaulted()};
+    field<&DataStoreStatusListItem::mount_status>().defaulted(),
+    members<&DataStoreStatusListItem::history, &DataStoreStatusListItem::history_start,
+            &DataStoreStatusListItem::history_delta, &DataStoreStatusListItem::estimated_full_date,
+            &DataStoreStatusListItem::error, &DataStoreStatusListItem::gc_status>,
+    field<&DataStoreStatusListItem::backend_type>().defaulted()};
 constinit const RecordOf<DataStoreStatusListItem> DataStoreStatusListItem::record{kStatusListItem};

@@ -52,12 +52,11 @@ constinit const RecordOf<BootModeInformation> BootModeInformation::record{kBootM
 static constexpr Fields kNodeStatus{members<&NodeStatus::memory, &NodeStatus::root, &NodeStatus::swap>,
                                     field<&NodeStatus::uptime>("The current uptime of the server.", kCount),
                                     field<&NodeStatus::loadavg>("Load for 1, 5 and 15 minutes."),
-                                    field<&NodeStatus::current_kernel>().named("current-kernel"),
+                                    field<&NodeStatus::current_kernel>(),
                                     field<&NodeStatus::kversion>("The current kernel version (LEGACY string type)."),
                                     field<&NodeStatus::cpu>("Total CPU usage since last query."),
                                     field<&NodeStatus::wait>("Total IO wait since last query."),
-                                    members<&NodeStatus::cpuinfo, &NodeStatus::info>,
-                                    field<&NodeStatus::boot_info>().named("boot-info")};
+                                    members<&NodeStatus::cpuinfo, &NodeStatus::info, &NodeStatus::boot_info>};
 constinit const RecordOf<NodeStatus> NodeStatus::record{kNodeStatus, {.description = "The Node status"}};
 
 static constexpr Fields kUpdateAptDatabase{field<&UpdateAptDatabase::notify>().null_when_unset(),
@@ -75,14 +74,9 @@ constinit const RecordOf<NodeLocation> NodeLocation::record{kNodeLocation,
 
 static constexpr Fields kNodeConfig{
     members<&NodeConfig::acme, &NodeConfig::acmedomain0, &NodeConfig::acmedomain1, &NodeConfig::acmedomain2,
-            &NodeConfig::acmedomain3, &NodeConfig::acmedomain4>,
-    field<&NodeConfig::http_proxy>().named("http-proxy"),
-    field<&NodeConfig::email_from>().named("email-from"),
+            &NodeConfig::acmedomain3, &NodeConfig::acmedomain4, &NodeConfig::http_proxy, &NodeConfig::email_from>,
     field<&NodeConfig::ciphers_tls_1_3>().named("ciphers-tls-1.3"),
     field<&NodeConfig::ciphers_tls_1_2>().named("ciphers-tls-1.2"),
-    field<&NodeConfig::default_lang>().named("default-lang"),
-    field<&NodeConfig::description>(),
-    field<&NodeConfig::task_log_max_days>().named("task-log-max-days"),
-    field<&NodeConfig::consent_text>().named("consent-text"),
-    field<&NodeConfig::location>()};
+    members<&NodeConfig::default_lang, &NodeConfig::description, &NodeConfig::task_log_max_days,
+            &NodeConfig::consent_text, &NodeConfig::location>};
 constinit const RecordOf<NodeConfig> NodeConfig::record{kNodeConfig};

@@ -80,8 +80,7 @@ constinit const RecordOf<SnapshotVerifyState> SnapshotVerifyState::record{kSnaps
                                                                           {.description = "Task properties."}};
 
 static constexpr Fields kBackupContent{field<&BackupContent::filename>("Backup archive name."),
-                                       field<&BackupContent::crypt_mode>().named("crypt-mode"),
-                                       field<&BackupContent::size>(kBytes)};
+                                       field<&BackupContent::crypt_mode>(), field<&BackupContent::size>(kBytes)};
 constinit const RecordOf<BackupContent> BackupContent::record{kBackupContent, {.description = "Archive of a backup."}};
 
 static constexpr Fields kSnapshotListItem{
@@ -91,10 +90,9 @@ static constexpr Fields kSnapshotListItem{
     field<&SnapshotListItem::size>("Overall snapshot size (sum of all archive sizes).", kBytes),
     field<&SnapshotListItem::owner>(),
     field<&SnapshotListItem::is_protected>("Protection from prunes").named("protected").defaulted(),
-    field<&SnapshotListItem::backup_time>("Backup time (Unix epoch.)", IntegerSchema{.minimum = 1})
-        .named("backup-time"),
-    field<&SnapshotListItem::backup_type>("Backup types.").named("backup-type"),
-    field<&SnapshotListItem::backup_id>("Backup ID.", StringSchema{.format = &identifier_pattern}).named("backup-id")};
+    field<&SnapshotListItem::backup_time>("Backup time (Unix epoch.)", IntegerSchema{.minimum = 1}),
+    field<&SnapshotListItem::backup_type>("Backup types."),
+    field<&SnapshotListItem::backup_id>("Backup ID.", StringSchema{.format = &identifier_pattern})};
 constinit const RecordOf<SnapshotListItem> SnapshotListItem::record{
     kSnapshotListItem, {.description = "Basic information about backup snapshot."}};
 

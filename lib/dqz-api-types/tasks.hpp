@@ -16,6 +16,7 @@ struct TaskListItem {
   std::optional<std::int64_t> endtime;
   std::optional<std::string> status;  // how the task ended
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<TaskListItem> record;
 };
 

@@ -78,19 +78,14 @@ struct GlobalConfig {
         field<&GlobalConfig::mailto>("Mail address for `root@pam`."),
         field<&GlobalConfig::timezone>("Timezone to set on the new system."),
         field<&GlobalConfig::root_password>("Password to set for the `root` PAM account in plain text. Mutual "
-                                            "exclusive with the `root-password-hashed` option.")
-            .named("root-password"),
+                                            "exclusive with the `root-password-hashed` option."),
         field<&GlobalConfig::root_password_hashed>(
             "Password to set for the `root` PAM account as hash, created using "
-            "e.g. mkpasswd(8). Mutual exclusive with the `root-password` option.")
-            .named("root-password-hashed"),
+            "e.g. mkpasswd(8). Mutual exclusive with the `root-password` option."),
         field<&GlobalConfig::reboot_on_error>(
-            "Whether to reboot the machine if an error occurred during the installation.")
-            .named("reboot-on-error"),
-        field<&GlobalConfig::reboot_mode>("Action to take after the installation completed successfully.")
-            .named("reboot-mode"),
-        field<&GlobalConfig::root_ssh_keys>("Public SSH keys to set up for the `root` PAM account.")
-            .named("root-ssh-keys")};
+            "Whether to reboot the machine if an error occurred during the installation."),
+        field<&GlobalConfig::reboot_mode>("Action to take after the installation completed successfully."),
+        field<&GlobalConfig::root_ssh_keys>("Public SSH keys to set up for the `root` PAM account.")};
   }
 };
 
@@ -116,7 +111,7 @@ struct NetworkFromDhcp {
                                                      "Use the network configuration received from the DHCP server."};
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{field<&NetworkFromDhcp::interface_name_pinning>().named("interface-name-pinning")};
+    return Fields{field<&NetworkFromDhcp::interface_name_pinning>()};
   }
 };
 
@@ -130,11 +125,11 @@ struct NetworkFromAnswer {
   static constexpr auto fields() {
     using namespace schema;
     return Fields{
-        field<&NetworkFromAnswer::cidr>(), field<&NetworkFromAnswer::dns>(), field<&NetworkFromAnswer::gateway>(),
+        members<&NetworkFromAnswer::cidr, &NetworkFromAnswer::dns, &NetworkFromAnswer::gateway>,
         field<&NetworkFromAnswer::filter>("Filter for network devices, to select a specific management interface.")
             .defaulted()
             .unless_empty(),
-        field<&NetworkFromAnswer::interface_name_pinning>().named("interface-name-pinning")};
+        field<&NetworkFromAnswer::interface_name_pinning>()};
   }
 };
 
@@ -166,12 +161,11 @@ struct DiskSetup {
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&DiskSetup::filesystem>("Available filesystem during installation."),
-                  field<&DiskSetup::disk_list>("Disk name list.").named("disk-list"),
+                  field<&DiskSetup::disk_list>("Disk name list."),
                   field<&DiskSetup::filter>("Filter against udev properties to select the disks for the installation, "
                                             "to allow dynamic selection of disks."),
                   field<&DiskSetup::filter_match>("Whether the associated filters must all match for a device or if "
-                                                  "any one is enough.")
-                      .named("filter-match"),
+                                                  "any one is enough."),
                   members<&DiskSetup::zfs, &DiskSetup::lvm, &DiskSetup::btrfs>};
   }
 };
@@ -189,12 +183,10 @@ struct PostInstallationWebhook {
     using namespace schema;
     return Fields{field<&PostInstallationWebhook::url>("URL to send a POST request to"),
                   field<&PostInstallationWebhook::cert_fingerprint>(
-                      "SHA256 cert fingerprint if certificate pinning should be used.")
-                      .named("cert-fingerprint"),
+                      "SHA256 cert fingerprint if certificate pinning should be used."),
                   field<&PostInstallationWebhook::auth_token>(
                       "Optional opaque authentication token. The post-hook executor sends this back to the configured "
-                      "URL as a top-level \"token\" field so the receiving side can authenticate the callback.")
-                      .named("auth-token")};
+                      "URL as a top-level \"token\" field so the receiving side can authenticate the callback.")};
   }
 };
 
@@ -227,8 +219,7 @@ struct FirstBootConfig {
     return Fields{field<&FirstBootConfig::source>("Where the first-boot hook script comes from."),
                   field<&FirstBootConfig::ordering>("When the `quorvex-first-boot` systemd service runs."),
                   field<&FirstBootConfig::url>("Address of the script, if it comes from one."),
-                  field<&FirstBootConfig::cert_fingerprint>("SHA256 cert fingerprint of that address.")
-                      .named("cert-fingerprint")};
+                  field<&FirstBootConfig::cert_fingerprint>("SHA256 cert fingerprint of that address.")};
   }
 };
 
@@ -243,9 +234,8 @@ struct Answer {
       .description = "Top-level answer file structure, describing all possible options for an automated installation."};
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{field<&Answer::global>(), field<&Answer::network>(), field<&Answer::disk_setup>().named("disk-setup"),
-                  field<&Answer::post_installation_webhook>().named("post-installation-webhook"),
-                  field<&Answer::first_boot>().named("first-boot")};
+    return members<&Answer::global, &Answer::network, &Answer::disk_setup, &Answer::post_installation_webhook,
+                   &Answer::first_boot>;
   }
 };
 

@@ -111,8 +111,7 @@ struct ZfsOptions {
                   field<&ZfsOptions::ashift>("`ashift` value to create the zpool with.",
                                              IntegerSchema{.default_value = 12, .minimum = 9, .maximum = 16}),
                   field<&ZfsOptions::arc_max>("Maximum ARC size that ZFS should use, in MiB.",
-                                              IntegerSchema{.minimum = 64, .maximum = UINT32_MAX})
-                      .named("arc-max"),
+                                              IntegerSchema{.minimum = 64, .maximum = UINT32_MAX}),
                   field<&ZfsOptions::checksum>("Possible checksum algorithms usable with ZFS."),
                   field<&ZfsOptions::compress>("Possible compression algorithms usable with ZFS."),
                   field<&ZfsOptions::copies>("`copies` value to create the zpool with.",

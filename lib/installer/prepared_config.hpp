@@ -87,12 +87,10 @@ struct PreparedConfig {
         field<&T::id>(kId).fixed(),
         field<&T::authorized_tokens>("List of token IDs that are authorized to retrieve this answer.",
                                      ArraySchema{.items = &kTokenIds})
-            .named("authorized-tokens")
             .defaulted()
             .unless_empty()
             .undeletable(),
         field<&T::is_default>("Whether this is the default answer. There can only ever be one default answer.")
-            .named("is-default")
             .defaulted()
             .undeletable(),
         structured_field<InFile, &T::target_filter>("Machines that get this answer: JSON pointers into their system "
@@ -104,28 +102,23 @@ struct PreparedConfig {
             .when_deleted("Delete all target filters"),
         field<&T::country>(kCountry),
         field<&T::fqdn>("Host name with its domain, unless DHCP gives it."),
-        field<&T::use_dhcp_fqdn>("Whether to use the FQDN from the DHCP lease or the user-provided one.")
-            .named("use-dhcp-fqdn"),
+        field<&T::use_dhcp_fqdn>("Whether to use the FQDN from the DHCP lease or the user-provided one."),
         field<&T::keyboard>("Keyboard layout of the system."),
         field<&T::mailto>(
             "E-Mail Address.",
             StringSchema{.min_length = 2, .max_length = InFile ? 256 : 64, .format = &single_line_pattern}),
         field<&T::timezone>("Timezone to set on the new system."),
         field<&T::root_password_hashed>("Pre-hashed password to set for the `root` PAM account.")
-            .named("root-password-hashed")
             .secret()
             .undeletable(),
-        field<&T::reboot_on_error>("Whether to reboot the machine if an error occurred during the installation.")
-            .named("reboot-on-error"),
-        field<&T::reboot_mode>("Action to take after the installation completed successfully.").named("reboot-mode"),
+        field<&T::reboot_on_error>("Whether to reboot the machine if an error occurred during the installation."),
+        field<&T::reboot_mode>("Action to take after the installation completed successfully."),
         field<&T::root_ssh_keys>("List of public SSH keys to set up for the `root` PAM account.",
                                  ArraySchema{.items = &kPublicKey})
-            .named("root-ssh-keys")
             .defaulted()
             .unless_empty()
             .when_deleted("Delete all `root` user public ssh keys."),
-        field<&T::use_dhcp_network>("Whether to use the network configuration from the DHCP lease or not.")
-            .named("use-dhcp-network"),
+        field<&T::use_dhcp_network>("Whether to use the network configuration from the DHCP lease or not."),
         field<&T::cidr>("IP address and netmask if not using DHCP.").undeletable(),
         field<&T::gateway>("Gateway if not using DHCP.").undeletable(),
         field<&T::dns>("DNS server address if not using DHCP.").undeletable(),
@@ -135,14 +128,11 @@ struct PreparedConfig {
             .defaulted()
             .unless_empty()
             .when_deleted("Delete all udev property filters for the management network device"),
-        field<&T::netif_name_pinning_enabled>("Whether to enable network interface name pinning.")
-            .named("netif-name-pinning-enabled"),
+        field<&T::netif_name_pinning_enabled>("Whether to enable network interface name pinning."),
         structured_field<InFile, &T::filesystem>("Filesystem-specific options to set on the root disk."),
-        field<&T::disk_mode>("Whether to use the fixed disk list or select disks dynamically by udev filters.")
-            .named("disk-mode"),
+        field<&T::disk_mode>("Whether to use the fixed disk list or select disks dynamically by udev filters."),
         field<&T::disk_list>("List of raw disk identifiers to use for the root filesystem.",
                              ArraySchema{.items = &kBlockDevices})
-            .named("disk-list")
             .defaulted()
             .unless_empty()
             .undeletable(),
@@ -151,15 +141,11 @@ struct PreparedConfig {
             .defaulted()
             .unless_empty()
             .when_deleted("Delete all udev property filters for disks"),
-        field<&T::disk_filter_match>("Whether a disk must match all filters, or any one is enough.")
-            .named("disk-filter-match")
-            .undeletable(),
+        field<&T::disk_filter_match>("Whether a disk must match all filters, or any one is enough.").undeletable(),
         field<&T::post_hook_base_url>("HTTP(s) url with optional port.", StringSchema{.format = &url_pattern})
-            .named("post-hook-base-url")
             .when_deleted("Delete the post-installation notification base url."),
         field<&T::post_hook_cert_fp>("X509 certificate fingerprint (sha256).",
                                      StringSchema{.format = &fingerprint_pattern})
-            .named("post-hook-cert-fp")
             .when_deleted("Delete the post-installation notification certificate fingerprint."),
         structured_field<InFile, &T::template_counters>("Key-value pairs of (auto-incrementing) counters.")
             .named("template-counters")

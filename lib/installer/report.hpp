@@ -104,12 +104,10 @@ struct DiskInfo {
                                                  .additional = true};
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{field<&DiskInfo::size>("Size in bytes", IntegerSchema{.minimum = 0}),
-                  field<&DiskInfo::is_bootdisk>("Set to true if the disk is used for booting.")
-                      .named("is-bootdisk")
-                      .defaulted()
-                      .unless_empty(),
-                  field<&DiskInfo::udev_properties>(kUdevProperties).named("udev-properties")};
+    return Fields{
+        field<&DiskInfo::size>("Size in bytes", IntegerSchema{.minimum = 0}),
+        field<&DiskInfo::is_bootdisk>("Set to true if the disk is used for booting.").defaulted().unless_empty(),
+        field<&DiskInfo::udev_properties>(kUdevProperties)};
   }
 };
 
@@ -129,15 +127,13 @@ struct NetworkInterfaceInfo {
         field<&NetworkInterfaceInfo::address>(),
         field<&NetworkInterfaceInfo::is_management>(
             "Set to true if the interface is the chosen management interface during installation.")
-            .named("is-management")
             .defaulted()
             .unless_empty(),
         field<&NetworkInterfaceInfo::is_pinned>("Set to true if the network interface name was pinned based on "
                                                 "the MAC address during the installation.")
-            .named("is-pinned")
             .defaulted()
             .unless_empty(),
-        field<&NetworkInterfaceInfo::udev_properties>(kUdevProperties).named("udev-properties")};
+        field<&NetworkInterfaceInfo::udev_properties>(kUdevProperties)};
   }
 };
 
@@ -177,24 +173,15 @@ struct PostHookInfo {
     return Fields{
         field<&PostHookInfo::format>().named("$schema"),
         field<&PostHookInfo::debian_version>(
-            "major.minor version of Debian as installed, retrieved from /etc/debian_version")
-            .named("debian-version"),
-        field<&PostHookInfo::product>(),
-        field<&PostHookInfo::iso>(),
-        field<&PostHookInfo::kernel_version>().named("kernel-version"),
-        field<&PostHookInfo::boot_info>().named("boot-info"),
-        field<&PostHookInfo::cpu_info>().named("cpu-info"),
-        field<&PostHookInfo::dmi>(),
-        field<&PostHookInfo::filesystem>(),
+            "major.minor version of Debian as installed, retrieved from /etc/debian_version"),
+        members<&PostHookInfo::product, &PostHookInfo::iso, &PostHookInfo::kernel_version, &PostHookInfo::boot_info,
+                &PostHookInfo::cpu_info, &PostHookInfo::dmi, &PostHookInfo::filesystem>,
         field<&PostHookInfo::fqdn>("Fully qualified domain name of the installed system"),
-        field<&PostHookInfo::machine_id>("Unique systemd-id128 identifier of the installed system (128-bit, 16 bytes)")
-            .named("machine-id"),
+        field<&PostHookInfo::machine_id>("Unique systemd-id128 identifier of the installed system (128-bit, 16 bytes)"),
         field<&PostHookInfo::disks>("All disks detected on the system."),
-        field<&PostHookInfo::network_interfaces>("All network interfaces detected on the system.")
-            .named("network-interfaces"),
-        field<&PostHookInfo::ssh_public_host_keys>().named("ssh-public-host-keys"),
-        field<&PostHookInfo::reboot_mode>("Action to take after the installation completed successfully.")
-            .named("reboot-mode")};
+        field<&PostHookInfo::network_interfaces>("All network interfaces detected on the system."),
+        field<&PostHookInfo::ssh_public_host_keys>(),
+        field<&PostHookInfo::reboot_mode>("Action to take after the installation completed successfully.")};
   }
 };
 

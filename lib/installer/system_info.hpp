@@ -21,6 +21,7 @@ struct ProductConfig {
   Product product = {};
   bool enable_btrfs = false;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr schema::RecordOptions options{.description = "The per-product configuration of the installer.",
                                                  .additional = true};
   static constexpr auto fields() {
@@ -74,6 +75,7 @@ struct SystemInfo {
   SystemDMI dmi;
   std::vector<NetworkInterface> network_interfaces;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr schema::RecordOptions options{.description = "Information about the hardware and installer in use."};
   static constexpr auto fields() {
     using namespace schema;

@@ -12,17 +12,16 @@ using namespace schema;
 
 namespace keys {
 
-static constexpr Fields kFields{
-    field<&CertificateInfo::filename>("Certificate file name."),
-    field<&CertificateInfo::fingerprint>("The SSL Fingerprint."),
-    field<&CertificateInfo::issuer>("Certificate issuer name."),
-    field<&CertificateInfo::notafter>("Certificate's notAfter timestamp (UNIX epoch)."),
-    field<&CertificateInfo::notbefore>("Certificate's notBefore timestamp (UNIX epoch)."),
-    field<&CertificateInfo::pem>("Certificate in PEM format."),
-    field<&CertificateInfo::public_key_bits>("Certificate's public key size if available.").named("public-key-bits"),
-    field<&CertificateInfo::public_key_type>("Certificate's public key algorithm.").named("public-key-type"),
-    field<&CertificateInfo::san>("List of certificate's SubjectAlternativeName entries."),
-    field<&CertificateInfo::subject>("Certificate subject name.")};
+static constexpr Fields kFields{field<&CertificateInfo::filename>("Certificate file name."),
+                                field<&CertificateInfo::fingerprint>("The SSL Fingerprint."),
+                                field<&CertificateInfo::issuer>("Certificate issuer name."),
+                                field<&CertificateInfo::notafter>("Certificate's notAfter timestamp (UNIX epoch)."),
+                                field<&CertificateInfo::notbefore>("Certificate's notBefore timestamp (UNIX epoch)."),
+                                field<&CertificateInfo::pem>("Certificate in PEM format."),
+                                field<&CertificateInfo::public_key_bits>("Certificate's public key size if available."),
+                                field<&CertificateInfo::public_key_type>("Certificate's public key algorithm."),
+                                field<&CertificateInfo::san>("List of certificate's SubjectAlternativeName entries."),
+                                field<&CertificateInfo::subject>("Certificate subject name.")};
 constinit const RecordOf<CertificateInfo> CertificateInfo::record{kFields, {.description = "Certificate information."}};
 
 namespace {

@@ -70,6 +70,7 @@ struct Interface {
   bool active = false;
   std::vector<std::string> altnames;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using namespace schema;
     using T = Interface;

@@ -27,6 +27,7 @@ struct InterfaceUpdater {
   std::optional<BondHashPolicy> bond_xmit_hash_policy;
   std::optional<schema::ListText<std::string>> slaves;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using namespace schema;
     using T = InterfaceUpdater;

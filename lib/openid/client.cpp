@@ -140,6 +140,7 @@ struct OpenIdClient::TokenAnswer {
   std::string access_token;
   std::optional<std::string> id_token;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() { return schema::members<&TokenAnswer::access_token, &TokenAnswer::id_token>; }
 };
 

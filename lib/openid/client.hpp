@@ -16,6 +16,7 @@ struct ProviderMetadata {
   std::vector<std::string> response_types_supported, subject_types_supported, id_token_signing_alg_values_supported;
   std::optional<std::string> token_endpoint, userinfo_endpoint;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = ProviderMetadata;
     return schema::members<&T::issuer, &T::authorization_endpoint, &T::jwks_uri, &T::response_types_supported,

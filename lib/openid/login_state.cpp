@@ -17,6 +17,7 @@ struct UsedState {
   std::string csrf_token;
   std::int64_t ctime;  // when it was used
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() { return schema::members<&UsedState::csrf_token, &UsedState::ctime>; }
 };
 using UsedStates = std::vector<UsedState>;

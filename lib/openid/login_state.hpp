@@ -12,6 +12,7 @@ inline constexpr std::int64_t kStateAge = 600;  // seconds that a login may take
 struct PublicAuthState {
   std::string csrf_token, realm;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() { return schema::members<&PublicAuthState::csrf_token, &PublicAuthState::realm>; }
 };
 

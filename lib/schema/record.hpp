@@ -7,14 +7,15 @@
 //     static constexpr schema::RecordOptions options{.description = "A node.", .default_key = "hostname"};
 //     static constexpr auto fields() {
 //       return Fields{field<&NodeUrl::hostname>("Host name or address, with an optional port.", host_and_port),
-//                     field<&NodeUrl::node_name>("The node's own name.").named("node-name")};
+//                     field<&NodeUrl::node_name>("The node's own name.")};
 //     }
 //   };
 //
-// A member is called outside as it is here, unless it is .named(). Its presence follows from its type: std::optional
-// members may be missing. A member with .defaulted() keeps the struct's own initial value when it is missing. Members
-// that need no description stand together: members<&NodeUrl::hostname, &NodeUrl::port>. What a base class has comes
-// first: Fields{NodeUrl::fields(), field<…>()}.
+// Outside, this member is called "node-name". The struct that declares it may say `static constexpr bool
+// keeps_underscores = true`, or its row .named("…"). Its presence follows from its type: std::optional members may be
+// missing. A member with .defaulted() keeps the struct's own initial value when it is missing. Members that need no
+// description stand together: members<&NodeUrl::hostname, &NodeUrl::port>. What a base class has comes first:
+// Fields{NodeUrl::fields(), field<…>()}.
 //
 // Where many files include a header, the table stays in the source file, so that it is compiled once:
 //   struct NodeUrl { …; static const schema::RecordOf<NodeUrl> record; };
@@ -114,10 +115,19 @@ consteval std::string_view last_name(std::string_view pretty_function) {
     pretty_function = pretty_function.substr(0, list);
   return pretty_function.substr(pretty_function.find_last_of(":& ") + 1);
 }
+// The same text, in which the member stands last, as others call it.
+template <std::size_t N>
+consteval std::array<char, N> with_hyphens(std::array<char, N> text) {
+  for (std::size_t i = N; text[--i] != ':';)
+    if (text[i] == '_') text[i] = '-';
+  return text;
+}
 template <auto Member>
-consteval std::string_view name_of_member() {
-  std::string_view text = __PRETTY_FUNCTION__;
-  text.remove_suffix(1);
+constexpr std::string_view name_of_member() {
+  constexpr auto as_here = std::to_array(__PRETTY_FUNCTION__);
+  constexpr bool keeps_underscores = requires { MemberOf<decltype(Member)>::record::keeps_underscores; };
+  static constexpr auto kText = keeps_underscores ? as_here : with_hyphens(as_here);
+  constexpr std::string_view text(kText.data(), kText.size() - 2);
   return text.substr(text.rfind(':') + 1);
 }
 template <class T>

@@ -59,6 +59,7 @@ struct TfaUserChallenges {
   std::vector<WebauthnAuthChallenge> webauthn_auths;
   std::optional<std::uint32_t> totp_failures, tfa_failures;  // since the last right answer
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = TfaUserChallenges;
     return schema::Fields{schema::field<&T::u2f_registrations>().defaulted().unless_empty(),

@@ -63,8 +63,7 @@ struct TfaUserData {
                           schema::field<&T::webauthn>().defaulted().unless_empty(),
                           schema::field<&T::recovery>(),
                           schema::field<&T::yubico>().defaulted().unless_empty(),
-                          schema::field<&T::totp_locked>().named("totp-locked"),
-                          schema::field<&T::tfa_locked_until>().named("tfa-locked-until")};
+                          schema::members<&T::totp_locked, &T::tfa_locked_until>};
   }
 };
 
@@ -75,7 +74,7 @@ struct TfaConfig {
 
   static constexpr schema::RecordOptions options{.refuse_others = true};  // a misspelled "users" would let all in
   static constexpr auto fields() {
-    return schema::Fields{schema::field<&TfaConfig::u2f>(), schema::field<&TfaConfig::webauthn>(),
+    return schema::Fields{schema::members<&TfaConfig::u2f, &TfaConfig::webauthn>,
                           schema::field<&TfaConfig::users>().defaulted().unless_empty()};
   }
 };

@@ -58,6 +58,7 @@ struct PublicKeyParameters : std::variant<Ec2KeyParameters, OkpKeyParameters, Rs
 struct CredentialPublicKey {
   CoseAlgorithm type_;
   PublicKeyParameters key;
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() { return schema::members<&CredentialPublicKey::type_, &CredentialPublicKey::key>; }
 
   static CredentialPublicKey from_cose(const cbor::Value& map);  // as authenticators send it

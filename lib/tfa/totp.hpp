@@ -34,10 +34,7 @@ struct TotpEntry {
   std::optional<std::int64_t> last_count;  // the time step of the last code that was accepted; none before is any more
 
   static constexpr schema::RecordOptions options{.refuse_others = true};
-  static constexpr auto fields() {
-    return schema::Fields{schema::field<&TotpEntry::totp>(),
-                          schema::field<&TotpEntry::last_count>().named("last-count")};
-  }
+  static constexpr auto fields() { return schema::members<&TotpEntry::totp, &TotpEntry::last_count>; }
 };
 
 }  // namespace tfa

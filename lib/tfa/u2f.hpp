@@ -27,8 +27,7 @@ struct Registration {
   schema::Base64 certificate;  // may be empty
 
   static constexpr auto fields() {
-    return schema::Fields{schema::field<&Registration::key>(),
-                          schema::field<&Registration::public_key>().named("public-key"),
+    return schema::Fields{schema::members<&Registration::key, &Registration::public_key>,
                           schema::field<&Registration::certificate>().defaulted().unless_empty()};
   }
 };

@@ -44,7 +44,6 @@ struct WebauthnConfig {
         schema::field<&T::allow_subdomains>(
             "If an `origin` is specified, this specifies whether subdomains should be considered valid\nas well.\n\n"
             "May be changed at any time.\n\nDefaults to `true`.")
-            .named("allow-subdomains")
             .when_deleted("Delete the `allow_subdomains` property.")};
   }
 };
@@ -55,6 +54,7 @@ struct WebauthnCredential {
   std::uint32_t counter;
   bool backup_eligible = false, backup_state = false;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = WebauthnCredential;
     return schema::Fields{schema::members<&T::cred_id, &T::cred, &T::counter>,

@@ -65,6 +65,7 @@ struct ExtensionOutcomes {
   ExtensionState<bool> hmac_create_secret, appid;
   ExtensionState<CredentialPropertiesOutput> cred_props;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = ExtensionOutcomes;
     return schema::Fields{schema::field<&T::cred_protect>().defaulted(),
@@ -88,10 +89,12 @@ struct PackedDetails {
 struct TpmDetails {
   std::string aaguid;
   std::uint64_t firmware_version;
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() { return schema::members<&TpmDetails::aaguid, &TpmDetails::firmware_version>; }
 };
 struct AndroidKeyDetails {
   bool is_km_tee, is_attest_tee;
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     return schema::members<&AndroidKeyDetails::is_km_tee, &AndroidKeyDetails::is_attest_tee>;
   }
@@ -102,6 +105,7 @@ struct AndroidSafetyNetDetails {
   bool cts_profile_match, basic_integrity;
   std::optional<std::string> evaluation_type;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = AndroidSafetyNetDetails;
     return schema::Fields{schema::members<&T::apk_package_name, &T::apk_certificate_digest_sha256,
@@ -133,6 +137,7 @@ struct FullCredential {
   AttestationRecord attestation;
   AttestationStatementFormat attestation_format = AttestationStatementFormat::none;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = FullCredential;
     return schema::Fields{
@@ -149,6 +154,7 @@ struct AuthenticationCeremonyState {
   std::optional<std::string> appid;
   bool allow_backup_eligible_upgrade = true;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = AuthenticationCeremonyState;
     return schema::Fields{schema::members<&T::credentials, &T::policy, &T::challenge>,
@@ -182,6 +188,7 @@ struct RegistrationCeremonyState {
   RequestedRegistrationExtensions extensions;
   bool allow_synchronised_authenticators = true;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using T = RegistrationCeremonyState;
     return schema::Fields{schema::members<&T::policy, &T::exclude_credentials, &T::challenge, &T::credential_algorithms,
@@ -194,6 +201,7 @@ struct PendingRegistration {
   RegistrationCeremonyState rs;
   std::optional<JsonValue> ca_list;  // authorities that must vouch for the key: never asked for
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     return schema::Fields{schema::field<&PendingRegistration::rs>(),
                           schema::field<&PendingRegistration::ca_list>().null_when_unset()};

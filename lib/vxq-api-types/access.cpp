@@ -14,6 +14,5 @@ constinit const RecordOf<ListRealm> ListRealm::record{kListRealm};
 constinit const RecordOf<CreateUserToken> CreateUserToken::record{
     members<&CreateUserToken::comment, &CreateUserToken::expire, &CreateUserToken::privsep>};
 
-static constexpr Fields kCreateTokenResponse{field<&CreateTokenResponse::full_tokenid>().named("full-tokenid"),
-                                             members<&CreateTokenResponse::info, &CreateTokenResponse::value>};
-constinit const RecordOf<CreateTokenResponse> CreateTokenResponse::record{kCreateTokenResponse};
+constinit const RecordOf<CreateTokenResponse> CreateTokenResponse::record{
+    members<&CreateTokenResponse::full_tokenid, &CreateTokenResponse::info, &CreateTokenResponse::value>};

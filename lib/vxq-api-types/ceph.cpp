@@ -152,7 +152,7 @@ constinit const RecordOf<CreateCephOsd> CreateCephOsd::record{kCreateCephOsd};
 
 constinit const RecordOf<ScrubCephOsd> ScrubCephOsd::record{members<&ScrubCephOsd::deep>};
 
-static constexpr Fields kCreateCephMon{field<&CreateCephMon::mon_address>().named("mon-address")};
+static constexpr Fields kCreateCephMon{field<&CreateCephMon::mon_address>()};
 constinit const RecordOf<CreateCephMon> CreateCephMon::record{kCreateCephMon};
 
 constinit const RecordOf<CreateCephMds> CreateCephMds::record{members<&CreateCephMds::hotstandby>};
@@ -163,11 +163,9 @@ constinit const RecordOf<CreateCephFs> CreateCephFs::record{kCreateCephFs};
 
 constinit const RecordOf<SetCephFlag> SetCephFlag::record{members<&SetCephFlag::value>};
 
-static constexpr Fields kSetCephFlags{
-    field<&SetCephFlags::nobackfill>(), field<&SetCephFlags::nodeep_scrub>().named("nodeep-scrub"),
-    members<&SetCephFlags::nodown, &SetCephFlags::noin, &SetCephFlags::noout, &SetCephFlags::norebalance,
-            &SetCephFlags::norecover, &SetCephFlags::noscrub, &SetCephFlags::notieragent, &SetCephFlags::noup,
-            &SetCephFlags::pause>};
-constinit const RecordOf<SetCephFlags> SetCephFlags::record{kSetCephFlags};
+constinit const RecordOf<SetCephFlags> SetCephFlags::record{
+    members<&SetCephFlags::nobackfill, &SetCephFlags::nodeep_scrub, &SetCephFlags::nodown, &SetCephFlags::noin,
+            &SetCephFlags::noout, &SetCephFlags::norebalance, &SetCephFlags::norecover, &SetCephFlags::noscrub,
+            &SetCephFlags::notieragent, &SetCephFlags::noup, &SetCephFlags::pause>};
 
 constinit const RecordOf<CephServiceParams> CephServiceParams::record{members<&CephServiceParams::service>};

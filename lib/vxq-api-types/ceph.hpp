@@ -12,6 +12,7 @@ struct CephDaemon {
   std::optional<std::string> host;
   std::string name;
   std::optional<bool> service;
+  static constexpr bool keeps_underscores = true;
 };
 
 struct CephMon : CephDaemon {
@@ -46,6 +47,7 @@ struct CephFs {
   std::string name;
   schema::OtherMembers additional_properties;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CephFs> record;
 };
 
@@ -66,6 +68,7 @@ struct CephPool {
   std::optional<double> target_size_ratio;
   CephPoolType type;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CephPool> record;
 };
 
@@ -89,6 +92,7 @@ struct CephPoolStatus {
   std::optional<double> target_size_ratio;
   bool use_gmt_hitset, write_fadvise_dontneed;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CephPoolStatus> record;
 };
 
@@ -100,6 +104,7 @@ struct CephOsdMetadataDevices {
   bool support_discard;
   std::string type;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CephOsdMetadataDevices> record;
 };
 
@@ -112,6 +117,7 @@ struct CephOsdMetadataOsd {
   std::optional<std::int64_t> pid;
   std::string version;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CephOsdMetadataOsd> record;
 };
 
@@ -127,6 +133,7 @@ struct CephOsdLvInfo {
   std::int64_t lv_size;
   std::string lv_uuid, vg_name;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CephOsdLvInfo> record;
 };
 
@@ -136,6 +143,7 @@ struct CephConfigDbEntry {
   std::string mask, name, section, value;
   schema::OtherMembers additional_properties;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CephConfigDbEntry> record;
 };
 
@@ -166,6 +174,7 @@ struct InitCeph {
   std::optional<std::string> network;
   std::optional<std::uint8_t> pg_bits, size;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<InitCeph> record;
 };
 
@@ -180,6 +189,7 @@ struct UpdateCephPool {
   std::optional<std::string> target_size;
   std::optional<double> target_size_ratio;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<UpdateCephPool> record;
 };
 
@@ -200,6 +210,7 @@ struct CreateCephOsd {
   std::optional<std::string> wal_dev;
   std::optional<double> wal_dev_size;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CreateCephOsd> record;
 };
 
@@ -225,6 +236,7 @@ struct CreateCephFs {
   std::optional<bool> add_storage;
   std::optional<std::uint16_t> pg_num;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CreateCephFs> record;
 };
 

@@ -6,14 +6,14 @@ using namespace schema;
 using namespace vxq;
 
 static constexpr Fields kClusterResource{
-    field<&ClusterResource::cgroup_mode>("The control group version of the node.").named("cgroup-mode"),
+    field<&ClusterResource::cgroup_mode>("The control group version of the node."),
     field<&ClusterResource::content>("Kinds of content that the storage may hold."),
     field<&ClusterResource::cpu>("CPU usage as a fraction."),
     field<&ClusterResource::disk>("Used disk space in bytes."),
     field<&ClusterResource::diskread>("Bytes read from the guest's disks since its start."),
     field<&ClusterResource::diskwrite>("Bytes written to the guest's disks since its start."),
     field<&ClusterResource::hastate>("High availability state of the guest."),
-    field<&ClusterResource::host_arch>("Architecture of the node.").named("host-arch"),
+    field<&ClusterResource::host_arch>("Architecture of the node."),
     field<&ClusterResource::id>("Identifies the resource within its cluster."),
     field<&ClusterResource::level>("Support level of the node."),
     field<&ClusterResource::lock>("What keeps the guest locked."),
@@ -26,7 +26,7 @@ static constexpr Fields kClusterResource{
     field<&ClusterResource::netin>("Bytes received by the guest since its start."),
     field<&ClusterResource::netout>("Bytes sent by the guest since its start."),
     field<&ClusterResource::network>("Name of the network."),
-    field<&ClusterResource::network_type>("Kind of the network.").named("network-type"),
+    field<&ClusterResource::network_type>("Kind of the network."),
     field<&ClusterResource::node>("The node that the resource is on."),
     field<&ClusterResource::plugintype>("Kind of the storage."),
     field<&ClusterResource::pool>("The pool that the guest belongs to."),
@@ -40,7 +40,7 @@ static constexpr Fields kClusterResource{
     field<&ClusterResource::type>("Kind of the resource."),
     field<&ClusterResource::uptime>("Seconds since the start."),
     field<&ClusterResource::vmid>("Number of the guest."),
-    field<&ClusterResource::zone_type>("Kind of the SDN zone.").named("zone-type")};
+    field<&ClusterResource::zone_type>("Kind of the SDN zone.")};
 constinit const RecordOf<ClusterResource> ClusterResource::record{
     kClusterResource, {.description = "A resource of a hypervisor cluster.", .additional = true}};
 

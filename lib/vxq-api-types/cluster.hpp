@@ -80,6 +80,7 @@ struct ClusterJoinInfoNodelist {
   std::optional<std::string> ring0_addr;
   schema::OtherMembers others;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<ClusterJoinInfoNodelist> record;
 };
 
@@ -89,6 +90,7 @@ struct ClusterJoinInfo {
   std::string preferred_node;
   JsonValue totem;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<ClusterJoinInfo> record;
 };
 

@@ -5,15 +5,11 @@
 using namespace schema;
 using namespace vxq;
 
-static constexpr Fields kClusterOptionsCrs{
-    field<&ClusterOptionsCrs::ha>(),
-    field<&ClusterOptionsCrs::ha_auto_rebalance>().named("ha-auto-rebalance"),
-    field<&ClusterOptionsCrs::ha_auto_rebalance_hold_duration>().named("ha-auto-rebalance-hold-duration"),
-    field<&ClusterOptionsCrs::ha_auto_rebalance_margin>().named("ha-auto-rebalance-margin"),
-    field<&ClusterOptionsCrs::ha_auto_rebalance_method>().named("ha-auto-rebalance-method"),
-    field<&ClusterOptionsCrs::ha_auto_rebalance_threshold>().named("ha-auto-rebalance-threshold"),
-    field<&ClusterOptionsCrs::ha_rebalance_on_start>().named("ha-rebalance-on-start")};
-constinit const RecordOf<ClusterOptionsCrs> ClusterOptionsCrs::record{kClusterOptionsCrs};
+constinit const RecordOf<ClusterOptionsCrs> ClusterOptionsCrs::record{
+    members<&ClusterOptionsCrs::ha, &ClusterOptionsCrs::ha_auto_rebalance,
+            &ClusterOptionsCrs::ha_auto_rebalance_hold_duration, &ClusterOptionsCrs::ha_auto_rebalance_margin,
+            &ClusterOptionsCrs::ha_auto_rebalance_method, &ClusterOptionsCrs::ha_auto_rebalance_threshold,
+            &ClusterOptionsCrs::ha_rebalance_on_start>};
 
 static constexpr Fields kClusterOptionsHa{field<&ClusterOptionsHa::shutdown_policy>()};
 constinit const RecordOf<ClusterOptionsHa> ClusterOptionsHa::record{kClusterOptionsHa};
@@ -24,33 +20,24 @@ constinit const RecordOf<ClusterOptionsMigration> ClusterOptionsMigration::recor
 constinit const RecordOf<ClusterOptionsNextId> ClusterOptionsNextId::record{
     members<&ClusterOptionsNextId::lower, &ClusterOptionsNextId::upper>};
 
-static constexpr Fields kClusterOptionsNotify{
-    field<&ClusterOptionsNotify::fencing>(),
-    field<&ClusterOptionsNotify::package_updates>().named("package-updates"),
-    field<&ClusterOptionsNotify::replication>(),
-    field<&ClusterOptionsNotify::target_fencing>().named("target-fencing"),
-    field<&ClusterOptionsNotify::target_package_updates>().named("target-package-updates"),
-    field<&ClusterOptionsNotify::target_replication>().named("target-replication")};
-constinit const RecordOf<ClusterOptionsNotify> ClusterOptionsNotify::record{kClusterOptionsNotify};
+constinit const RecordOf<ClusterOptionsNotify> ClusterOptionsNotify::record{
+    members<&ClusterOptionsNotify::fencing, &ClusterOptionsNotify::package_updates, &ClusterOptionsNotify::replication,
+            &ClusterOptionsNotify::target_fencing, &ClusterOptionsNotify::target_package_updates,
+            &ClusterOptionsNotify::target_replication>};
 
-static constexpr Fields kClusterOptionsTagStyle{
-    field<&ClusterOptionsTagStyle::case_sensitive>().named("case-sensitive"),
-    field<&ClusterOptionsTagStyle::color_map>().named("color-map"),
-    members<&ClusterOptionsTagStyle::ordering, &ClusterOptionsTagStyle::shape>};
-constinit const RecordOf<ClusterOptionsTagStyle> ClusterOptionsTagStyle::record{kClusterOptionsTagStyle};
+constinit const RecordOf<ClusterOptionsTagStyle> ClusterOptionsTagStyle::record{
+    members<&ClusterOptionsTagStyle::case_sensitive, &ClusterOptionsTagStyle::color_map,
+            &ClusterOptionsTagStyle::ordering, &ClusterOptionsTagStyle::shape>};
 
 constinit const RecordOf<ClusterOptionsU2f> ClusterOptionsU2f::record{
     members<&ClusterOptionsU2f::appid, &ClusterOptionsU2f::origin>};
 
-static constexpr Fields kClusterOptionsUserTagAccess{
-    field<&ClusterOptionsUserTagAccess::user_allow>().named("user-allow"),
-    field<&ClusterOptionsUserTagAccess::user_allow_list>().named("user-allow-list")};
-constinit const RecordOf<ClusterOptionsUserTagAccess> ClusterOptionsUserTagAccess::record{kClusterOptionsUserTagAccess};
+constinit const RecordOf<ClusterOptionsUserTagAccess> ClusterOptionsUserTagAccess::record{
+    members<&ClusterOptionsUserTagAccess::user_allow, &ClusterOptionsUserTagAccess::user_allow_list>};
 
-static constexpr Fields kClusterOptionsWebauthn{
-    field<&ClusterOptionsWebauthn::allow_subdomains>().named("allow-subdomains"),
-    members<&ClusterOptionsWebauthn::id, &ClusterOptionsWebauthn::origin, &ClusterOptionsWebauthn::rp>};
-constinit const RecordOf<ClusterOptionsWebauthn> ClusterOptionsWebauthn::record{kClusterOptionsWebauthn};
+constinit const RecordOf<ClusterOptionsWebauthn> ClusterOptionsWebauthn::record{
+    members<&ClusterOptionsWebauthn::allow_subdomains, &ClusterOptionsWebauthn::id, &ClusterOptionsWebauthn::origin,
+            &ClusterOptionsWebauthn::rp>};
 
 static constexpr Fields kClusterOptions{
     field<&ClusterOptions::allowed_tags>().named("allowed-tags"),

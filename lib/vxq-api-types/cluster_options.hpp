@@ -18,6 +18,7 @@ struct ClusterOptionsCrs {
 struct ClusterOptionsHa {
   ClusterOptionsHaShutdownPolicy shutdown_policy;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<ClusterOptionsHa> record;
 };
 
@@ -98,6 +99,7 @@ struct ClusterOptions {
   std::optional<ClusterOptionsUserTagAccess> user_tag_access;
   std::optional<ClusterOptionsWebauthn> webauthn;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<ClusterOptions> record;
 };
 
@@ -118,6 +120,7 @@ struct UpdateClusterOptions {
   std::optional<bool> migration_unsecure;
   std::optional<std::string> next_id, notify, registered_tags, replication, tag_style, u2f, user_tag_access, webauthn;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<UpdateClusterOptions> record;
 };
 

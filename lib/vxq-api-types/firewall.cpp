@@ -106,8 +106,7 @@ static constexpr Fields kRule{
     field<&ListFirewallRules::dport>("Restrict TCP/UDP destination port"),
     field<&ListFirewallRules::enable>("Flag to enable/disable a rule"),
     field<&ListFirewallRules::icmp_type>(
-        "Specify icmp-type. Only valid if proto equals 'icmp' or\n'icmpv6'/'ipv6-icmp'")
-        .named("icmp-type"),
+        "Specify icmp-type. Only valid if proto equals 'icmp' or\n'icmpv6'/'ipv6-icmp'"),
     field<&ListFirewallRules::iface>(
         "Network interface name. You have to use network configuration key names\nfor VMs and containers"),
     field<&ListFirewallRules::ipversion>("IP version (4 or 6) - automatically determined from source/dest\naddresses"),

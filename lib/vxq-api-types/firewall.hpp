@@ -20,6 +20,7 @@ struct ClusterFirewallOptions {
   std::optional<FirewallFWPolicy> policy_forward;
   std::optional<FirewallIOPolicy> policy_in, policy_out;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<ClusterFirewallOptions> record;
 };
 struct NodeFirewallOptions {
@@ -34,6 +35,7 @@ struct NodeFirewallOptions {
   std::optional<FirewallLogLevel> smurf_log_level, tcp_flags_log_level;
   std::optional<bool> tcpflags;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<NodeFirewallOptions> record;
 };
 struct GuestFirewallOptions {  // of virtual machines and containers alike
@@ -43,6 +45,7 @@ struct GuestFirewallOptions {  // of virtual machines and containers alike
   std::optional<FirewallIOPolicy> policy_in, policy_out;
   std::optional<bool> radv;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<GuestFirewallOptions> record;
 };
 

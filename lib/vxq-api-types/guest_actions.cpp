@@ -15,9 +15,8 @@ static constexpr Fields kStartQemuGuest{field<&StartQemuGuest::force_cpu>().name
 constinit const RecordOf<StartQemuGuest> StartQemuGuest::record{kStartQemuGuest};
 
 static constexpr Fields kStopQemuGuest{field<&StopQemuGuest::keep_active>().named("keepActive"),
-                                       field<&StopQemuGuest::migratedfrom>(),
-                                       field<&StopQemuGuest::overrule_shutdown>().named("overrule-shutdown"),
-                                       members<&StopQemuGuest::skiplock, &StopQemuGuest::timeout>};
+                                       members<&StopQemuGuest::migratedfrom, &StopQemuGuest::overrule_shutdown,
+                                               &StopQemuGuest::skiplock, &StopQemuGuest::timeout>};
 constinit const RecordOf<StopQemuGuest> StopQemuGuest::record{kStopQemuGuest};
 
 static constexpr Fields kShutdownQemuGuest{field<&ShutdownQemuGuest::force_stop>().named("forceStop"),
@@ -30,9 +29,8 @@ constinit const RecordOf<ResumeQemuGuest> ResumeQemuGuest::record{
 
 constinit const RecordOf<StartLxcGuest> StartLxcGuest::record{members<&StartLxcGuest::debug, &StartLxcGuest::skiplock>};
 
-static constexpr Fields kStopLxcGuest{field<&StopLxcGuest::overrule_shutdown>().named("overrule-shutdown"),
-                                      field<&StopLxcGuest::skiplock>()};
-constinit const RecordOf<StopLxcGuest> StopLxcGuest::record{kStopLxcGuest};
+constinit const RecordOf<StopLxcGuest> StopLxcGuest::record{
+    members<&StopLxcGuest::overrule_shutdown, &StopLxcGuest::skiplock>};
 
 static constexpr Fields kShutdownLxcGuest{field<&ShutdownLxcGuest::force_stop>().named("forceStop"),
                                           field<&ShutdownLxcGuest::timeout>()};
@@ -45,21 +43,15 @@ static constexpr Fields kQemuResize{kLxcResize, field<&QemuResize::skiplock>()};
 constinit const RecordOf<QemuResize> QemuResize::record{kQemuResize};
 
 static constexpr Fields kQemuMoveDisk{
-    field<&QemuMoveDisk::bwlimit>(),
-    field<&QemuMoveDisk::remove>().named("delete"),
-    members<&QemuMoveDisk::digest, &QemuMoveDisk::disk, &QemuMoveDisk::format, &QemuMoveDisk::storage>,
-    field<&QemuMoveDisk::target_digest>().named("target-digest"),
-    field<&QemuMoveDisk::target_disk>().named("target-disk"),
-    field<&QemuMoveDisk::target_vmid>().named("target-vmid")};
+    field<&QemuMoveDisk::bwlimit>(), field<&QemuMoveDisk::remove>().named("delete"),
+    members<&QemuMoveDisk::digest, &QemuMoveDisk::disk, &QemuMoveDisk::format, &QemuMoveDisk::storage,
+            &QemuMoveDisk::target_digest, &QemuMoveDisk::target_disk, &QemuMoveDisk::target_vmid>};
 constinit const RecordOf<QemuMoveDisk> QemuMoveDisk::record{kQemuMoveDisk};
 
-static constexpr Fields kMoveLxcVolume{field<&MoveLxcVolume::bwlimit>(),
-                                       field<&MoveLxcVolume::remove>().named("delete"),
-                                       members<&MoveLxcVolume::digest, &MoveLxcVolume::storage>,
-                                       field<&MoveLxcVolume::target_digest>().named("target-digest"),
-                                       field<&MoveLxcVolume::target_vmid>().named("target-vmid"),
-                                       field<&MoveLxcVolume::target_volume>().named("target-volume"),
-                                       field<&MoveLxcVolume::volume>()};
+static constexpr Fields kMoveLxcVolume{
+    field<&MoveLxcVolume::bwlimit>(), field<&MoveLxcVolume::remove>().named("delete"),
+    members<&MoveLxcVolume::digest, &MoveLxcVolume::storage, &MoveLxcVolume::target_digest, &MoveLxcVolume::target_vmid,
+            &MoveLxcVolume::target_volume, &MoveLxcVolume::volume>};
 constinit const RecordOf<MoveLxcVolume> MoveLxcVolume::record{kMoveLxcVolume};
 
 static constexpr std::string_view kComment = "A textual description or comment.";

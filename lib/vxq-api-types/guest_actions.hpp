@@ -15,6 +15,7 @@ struct StartQemuGuest {
   std::optional<std::uint64_t> timeout;
   std::optional<bool> with_conntrack_state;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<StartQemuGuest> record;
 };
 

@@ -66,6 +66,7 @@ struct QemuSettings {
   std::optional<std::string> vga;
   schema::IndexedTexts virtio, virtiofs;
   std::optional<std::string> vmgenid, vmstatestorage, watchdog;
+  static constexpr bool keeps_underscores = true;
 };
 
 struct QemuConfig : QemuSettings {

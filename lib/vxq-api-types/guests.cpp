@@ -41,8 +41,8 @@ static constexpr Fields kVmEntry{
     field<&VmEntry::pid>("PID of the QEMU process, if the VM is running."),
     field<&VmEntry::pressurecpufull>("CPU Full pressure stall average over the last 10 seconds."),
     field<&VmEntry::qmpstatus>("VM run state from the 'query-status' QMP monitor command."),
-    field<&VmEntry::running_machine>("The currently running machine type (if running).").named("running-machine"),
-    field<&VmEntry::running_qemu>("The QEMU version the VM is currently using (if running).").named("running-qemu"),
+    field<&VmEntry::running_machine>("The currently running machine type (if running)."),
+    field<&VmEntry::running_qemu>("The QEMU version the VM is currently using (if running)."),
     field<&VmEntry::serial>("Guest has serial device configured.", kOff),
     field<&VmEntry::tags>("The current configured tags, if any")};
 constinit const RecordOf<VmEntry> VmEntry::record{kVmEntry};

@@ -6,37 +6,29 @@ using namespace schema;
 using namespace vxq;
 
 static constexpr Fields kMigrateQemuGuest{
-    members<&MigrateQemuGuest::bwlimit, &MigrateQemuGuest::force, &MigrateQemuGuest::migration_network,
-            &MigrateQemuGuest::migration_type, &MigrateQemuGuest::online, &MigrateQemuGuest::target,
-            &MigrateQemuGuest::targetstorage>,
-    field<&MigrateQemuGuest::with_conntrack_state>().named("with-conntrack-state"),
-    field<&MigrateQemuGuest::with_local_disks>().named("with-local-disks")};
+    members<&MigrateQemuGuest::bwlimit, &MigrateQemuGuest::force>,
+    field<&MigrateQemuGuest::migration_network>().named("migration_network"),
+    field<&MigrateQemuGuest::migration_type>().named("migration_type"),
+    members<&MigrateQemuGuest::online, &MigrateQemuGuest::target, &MigrateQemuGuest::targetstorage,
+            &MigrateQemuGuest::with_conntrack_state, &MigrateQemuGuest::with_local_disks>};
 constinit const RecordOf<MigrateQemuGuest> MigrateQemuGuest::record{kMigrateQemuGuest};
 
-static constexpr Fields kMigrateLxcGuest{
-    members<&MigrateLxcGuest::bwlimit, &MigrateLxcGuest::online, &MigrateLxcGuest::restart, &MigrateLxcGuest::target>,
-    field<&MigrateLxcGuest::target_storage>().named("target-storage"), field<&MigrateLxcGuest::timeout>()};
-constinit const RecordOf<MigrateLxcGuest> MigrateLxcGuest::record{kMigrateLxcGuest};
+constinit const RecordOf<MigrateLxcGuest> MigrateLxcGuest::record{
+    members<&MigrateLxcGuest::bwlimit, &MigrateLxcGuest::online, &MigrateLxcGuest::restart, &MigrateLxcGuest::target,
+            &MigrateLxcGuest::target_storage, &MigrateLxcGuest::timeout>};
 
 static constexpr Fields kRemoteMigrateQemuGuest{
-    field<&RemoteMigrateQemuGuest::bwlimit>(),
-    field<&RemoteMigrateQemuGuest::remove>().named("delete"),
-    field<&RemoteMigrateQemuGuest::online>(),
-    field<&RemoteMigrateQemuGuest::target_bridge>().named("target-bridge"),
-    field<&RemoteMigrateQemuGuest::target_endpoint>().named("target-endpoint"),
-    field<&RemoteMigrateQemuGuest::target_storage>().named("target-storage"),
-    field<&RemoteMigrateQemuGuest::target_vmid>().named("target-vmid")};
+    field<&RemoteMigrateQemuGuest::bwlimit>(), field<&RemoteMigrateQemuGuest::remove>().named("delete"),
+    members<&RemoteMigrateQemuGuest::online, &RemoteMigrateQemuGuest::target_bridge,
+            &RemoteMigrateQemuGuest::target_endpoint, &RemoteMigrateQemuGuest::target_storage,
+            &RemoteMigrateQemuGuest::target_vmid>};
 constinit const RecordOf<RemoteMigrateQemuGuest> RemoteMigrateQemuGuest::record{kRemoteMigrateQemuGuest};
 
 static constexpr Fields kRemoteMigrateLxcGuest{
-    field<&RemoteMigrateLxcGuest::bwlimit>(),
-    field<&RemoteMigrateLxcGuest::remove>().named("delete"),
-    members<&RemoteMigrateLxcGuest::online, &RemoteMigrateLxcGuest::restart>,
-    field<&RemoteMigrateLxcGuest::target_bridge>().named("target-bridge"),
-    field<&RemoteMigrateLxcGuest::target_endpoint>().named("target-endpoint"),
-    field<&RemoteMigrateLxcGuest::target_storage>().named("target-storage"),
-    field<&RemoteMigrateLxcGuest::target_vmid>().named("target-vmid"),
-    field<&RemoteMigrateLxcGuest::timeout>()};
+    field<&RemoteMigrateLxcGuest::bwlimit>(), field<&RemoteMigrateLxcGuest::remove>().named("delete"),
+    members<&RemoteMigrateLxcGuest::online, &RemoteMigrateLxcGuest::restart, &RemoteMigrateLxcGuest::target_bridge,
+            &RemoteMigrateLxcGuest::target_endpoint, &RemoteMigrateLxcGuest::target_storage,
+            &RemoteMigrateLxcGuest::target_vmid, &RemoteMigrateLxcGuest::timeout>};
 constinit const RecordOf<RemoteMigrateLxcGuest> RemoteMigrateLxcGuest::record{kRemoteMigrateLxcGuest};
 
 static constexpr Fields kQemuMigratePreconditionsLocalDisks{

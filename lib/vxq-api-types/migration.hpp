@@ -57,6 +57,7 @@ struct QemuMigratePreconditionsLocalDisks {
   std::int64_t size;
   std::string volid;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<QemuMigratePreconditionsLocalDisks> record;
 };
 
@@ -71,6 +72,7 @@ struct QemuMigratePreconditionsNotAllowedNodes {
   std::optional<std::vector<QemuMigratePreconditionsNotAllowedNodesBlockingHaResources>> blocking_ha_resources;
   std::optional<std::vector<std::string>> unavailable_storages;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<QemuMigratePreconditionsNotAllowedNodes> record;
 };
 
@@ -84,6 +86,7 @@ struct QemuMigratePreconditions {
   std::optional<QemuMigratePreconditionsNotAllowedNodes> not_allowed_nodes;
   bool running;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<QemuMigratePreconditions> record;
 };
 

@@ -38,6 +38,7 @@ struct NetworkInterface {
   std::optional<std::int64_t> vxlan_id;
   std::optional<std::string> vxlan_local_tunnelip, vxlan_physdev, vxlan_svcnodeip;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<NetworkInterface> record;
 };
 

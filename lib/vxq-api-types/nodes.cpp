@@ -53,10 +53,9 @@ static constexpr Fields kNodeStatusRootfs{
 constinit const RecordOf<NodeStatusRootfs> NodeStatusRootfs::record{kNodeStatusRootfs};
 
 static constexpr Fields kNodeStatus{
-    field<&NodeStatus::boot_info>().named("boot-info"),
+    field<&NodeStatus::boot_info>(),
     field<&NodeStatus::cpu>("The current cpu usage."),
-    field<&NodeStatus::cpuinfo>(),
-    field<&NodeStatus::current_kernel>().named("current-kernel"),
+    members<&NodeStatus::cpuinfo, &NodeStatus::current_kernel>,
     field<&NodeStatus::loadavg>("An array of load avg for 1, 5 and 15 minutes respectively."),
     field<&NodeStatus::memory>(),
     field<&NodeStatus::vxqversion>("The VXQ version string."),
@@ -64,12 +63,10 @@ static constexpr Fields kNodeStatus{
     others<&NodeStatus::additional_properties>()};
 constinit const RecordOf<NodeStatus> NodeStatus::record{kNodeStatus};
 
-static constexpr Fields kNodeConfig{field<&NodeConfig::acme>(),
-                                    field<&NodeConfig::ballooning_target>().named("ballooning-target"),
-                                    members<&NodeConfig::description, &NodeConfig::digest, &NodeConfig::location>,
-                                    field<&NodeConfig::startall_onboot_delay>().named("startall-onboot-delay"),
-                                    field<&NodeConfig::wakeonlan>(),
-                                    family<&NodeConfig::acmedomain>(6)};
+static constexpr Fields kNodeConfig{
+    members<&NodeConfig::acme, &NodeConfig::ballooning_target, &NodeConfig::description, &NodeConfig::digest,
+            &NodeConfig::location, &NodeConfig::startall_onboot_delay, &NodeConfig::wakeonlan>,
+    family<&NodeConfig::acmedomain>(6)};
 constinit const RecordOf<NodeConfig> NodeConfig::record{kNodeConfig};
 
 static constexpr Fields kUpdateNodeConfig{kNodeConfig, field<&UpdateNodeConfig::remove>().named("delete")};
@@ -84,9 +81,8 @@ constinit const RecordOf<NodeSubscriptionInfo> NodeSubscriptionInfo::record{
 constinit const RecordOf<UpdateNodeAptDatabase> UpdateNodeAptDatabase::record{
     members<&UpdateNodeAptDatabase::notify, &UpdateNodeAptDatabase::quiet>};
 
-static constexpr Fields kOpenNodeTermproxy{field<&OpenNodeTermproxy::cmd>(),
-                                           field<&OpenNodeTermproxy::cmd_opts>().named("cmd-opts")};
-constinit const RecordOf<OpenNodeTermproxy> OpenNodeTermproxy::record{kOpenNodeTermproxy};
+constinit const RecordOf<OpenNodeTermproxy> OpenNodeTermproxy::record{
+    members<&OpenNodeTermproxy::cmd, &OpenNodeTermproxy::cmd_opts>};
 
 constinit const RecordOf<NodeShellTicket> NodeShellTicket::record{
     members<&NodeShellTicket::port, &NodeShellTicket::ticket, &NodeShellTicket::upid, &NodeShellTicket::user>};

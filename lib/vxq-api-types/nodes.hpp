@@ -14,6 +14,7 @@ struct ClusterNodeIndexResponse {
   ClusterNodeIndexResponseStatus status;
   std::optional<std::int64_t> uptime;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<ClusterNodeIndexResponse> record;
 };
 

@@ -15,28 +15,23 @@ static constexpr Schema kControllerId{StringSchema{.description = "Controller ID
 static constexpr Fields kZoneSettings{
     field<&SdnZonePending::advertise_subnets>(
         "Advertise IP prefixes (Type-5 routes) instead of MAC/IP pairs (Type-2\nroutes). EVPN zone only.",
-        BooleanSchema{.default_value = false})
-        .named("advertise-subnets"),
+        BooleanSchema{.default_value = false}),
     field<&SdnZonePending::bridge>("the bridge for which VLANs should be managed. VLAN & QinQ zone only."),
     field<&SdnZonePending::bridge_disable_mac_learning>("Disable auto mac learning. VLAN zone only.",
-                                                        BooleanSchema{.default_value = false})
-        .named("bridge-disable-mac-learning"),
+                                                        BooleanSchema{.default_value = false}),
     field<&SdnZonePending::controller>("ID of the controller for this zone. EVPN zone only."),
     field<&SdnZonePending::dhcp>("Name of DHCP server backend for this zone."),
     field<&SdnZonePending::disable_arp_nd_suppression>(
         "Suppress IPv4 ARP && IPv6 Neighbour Discovery messages. EVPN zone only.",
-        BooleanSchema{.default_value = false})
-        .named("disable-arp-nd-suppression"),
+        BooleanSchema{.default_value = false}),
     field<&SdnZonePending::dns>("ID of the DNS server for this zone."),
     field<&SdnZonePending::dnszone>("Domain name for this zone."),
     field<&SdnZonePending::exitnodes>("List of VXQ Nodes that should act as exit node for this zone. EVPN zone\nonly.",
                                       kNode),
     field<&SdnZonePending::exitnodes_local_routing>(
         "Create routes on the exit nodes, so they can connect to EVPN guests.\nEVPN zone only.",
-        BooleanSchema{.default_value = false})
-        .named("exitnodes-local-routing"),
-    field<&SdnZonePending::exitnodes_primary>("Force traffic through this exitnode first. EVPN zone only.", kNode)
-        .named("exitnodes-primary"),
+        BooleanSchema{.default_value = false}),
+    field<&SdnZonePending::exitnodes_primary>("Force traffic through this exitnode first. EVPN zone only.", kNode),
     field<&SdnZonePending::ipam>("ID of the IPAM for this zone."),
     field<&SdnZonePending::mac>("MAC address of the anycast router for this zone."),
     field<&SdnZonePending::mtu>("MTU of the zone, will be used for the created VNet bridges."),
@@ -47,17 +42,14 @@ static constexpr Fields kZoneSettings{
     field<&SdnZonePending::reversedns>("ID of the reverse DNS server for this zone."),
     field<&SdnZonePending::rt_import>(
         "Route-Targets that should be imported into the VRF of this zone via BGP.\nEVPN zone only.",
-        StringSchema{.format = verify_bgp_rt})
-        .named("rt-import"),
-    field<&SdnZonePending::secondary_controllers>("Additional controllers.", ArraySchema{.items = &kControllerId})
-        .named("secondary-controllers"),
+        StringSchema{.format = verify_bgp_rt}),
+    field<&SdnZonePending::secondary_controllers>("Additional controllers.", ArraySchema{.items = &kControllerId}),
     field<&SdnZonePending::tag>("Service-VLAN Tag (outer VLAN). QinQ zone only", IntegerSchema{.minimum = 0}),
-    field<&SdnZonePending::vlan_protocol>("The VLAN protocol.").named("vlan-protocol"),
-    field<&SdnZonePending::vrf_vxlan>("VNI for the zone VRF. EVPN zone only.", kVni).named("vrf-vxlan"),
+    field<&SdnZonePending::vlan_protocol>("The VLAN protocol."),
+    field<&SdnZonePending::vrf_vxlan>("VNI for the zone VRF. EVPN zone only.", kVni),
     field<&SdnZonePending::vxlan_port>(
         "UDP port that should be used for the VXLAN tunnel (default 4789). VXLAN\nzone only.",
-        IntegerSchema{.default_value = 4789, .minimum = 1, .maximum = 65535})
-        .named("vxlan-port")};
+        IntegerSchema{.default_value = 4789, .minimum = 1, .maximum = 65535})};
 constinit const RecordOf<SdnZonePending> SdnZonePending::record{kZoneSettings, kPending};
 static constexpr Fields kZone{kZoneSettings,
                               field<&SdnZone::digest>("Digest of the controller section."),
@@ -70,8 +62,7 @@ constinit const RecordOf<SdnZone> SdnZone::record{kZone};
 static constexpr Fields kVnetSettings{
     field<&SdnVnetPending::alias>("Alias name of the VNet.", StringSchema{.max_length = 256}),
     field<&SdnVnetPending::isolate_ports>("Sets the isolated property for all interfaces on the bridge of this VNet.",
-                                          BooleanSchema{.default_value = false})
-        .named("isolate-ports"),
+                                          BooleanSchema{.default_value = false}),
     field<&SdnVnetPending::tag>("VLAN Tag (for VLAN or QinQ zones) or VXLAN VNI (for VXLAN or EVPN zones).", kVni),
     field<&SdnVnetPending::vlanaware>("Allow VLANs to pass through this VNet.", BooleanSchema{.default_value = false}),
     field<&SdnVnetPending::zone>("Name of the zone this VNet belongs to.")};
@@ -89,30 +80,24 @@ static constexpr Fields kControllerSettings{
                                       IntegerSchema{.minimum = 0, .maximum = 4294967295}),
     field<&SdnControllerPending::bgp_mode>(
         "Whether to use eBGP or iBGP. With auto, the BGP controller decides, or it is iBGP.",
-        by_default<SdnControllerBgpMode>("auto"))
-        .named("bgp-mode"),
+        by_default<SdnControllerBgpMode>("auto")),
     field<&SdnControllerPending::bgp_multipath_as_relax>(
         "Consider different AS paths of equal length for multipath computation. BGP only.",
-        BooleanSchema{.default_value = false})
-        .named("bgp-multipath-as-relax"),
+        BooleanSchema{.default_value = false}),
     field<&SdnControllerPending::ebgp>("Enable eBGP (remote-as external). BGP only.",
                                        BooleanSchema{.default_value = false}),
-    field<&SdnControllerPending::ebgp_multihop>("Maximum number of hops for eBGP peers. Needs ebgp. BGP only.")
-        .named("ebgp-multihop"),
-    field<&SdnControllerPending::isis_domain>("Name of the IS-IS domain. IS-IS only.").named("isis-domain"),
+    field<&SdnControllerPending::ebgp_multihop>("Maximum number of hops for eBGP peers. Needs ebgp. BGP only."),
+    field<&SdnControllerPending::isis_domain>("Name of the IS-IS domain. IS-IS only."),
     field<&SdnControllerPending::isis_ifaces>(
         "Comma-separated list of the interfaces where IS-IS is active. IS-IS only.",
-        StringSchema{.format = &interface_name_pattern})
-        .named("isis-ifaces"),
+        StringSchema{.format = &interface_name_pattern}),
     field<&SdnControllerPending::isis_net>("Network Entity title for this node in the IS-IS network. IS-IS only.",
-                                           StringSchema{.format = &isis_net_pattern})
-        .named("isis-net"),
+                                           StringSchema{.format = &isis_net_pattern}),
     field<&SdnControllerPending::loopback>(
         "Name of the loopback or dummy interface that provides the router IP. BGP only."),
     field<&SdnControllerPending::node>("Node(s) where this controller is active."),
     field<&SdnControllerPending::nodes>("List of cluster node names.", kNode),
-    field<&SdnControllerPending::peer_group_name>("Name of the peer group for this EVPN controller")
-        .named("peer-group-name"),
+    field<&SdnControllerPending::peer_group_name>("Name of the peer group for this EVPN controller"),
     field<&SdnControllerPending::peers>("Comma-separated list of the peers IP addresses.")};
 constinit const RecordOf<SdnControllerPending> SdnControllerPending::record{kControllerSettings, kPending};
 static constexpr Fields kController{kControllerSettings,
@@ -136,59 +121,28 @@ static constexpr Fields kVnetMacVrf{
     field<&SdnVnetMacVrf::nexthop>("The IP address of the nexthop.", StringSchema{.format = verify_ip})};
 constinit const RecordOf<SdnVnetMacVrf> SdnVnetMacVrf::record{kVnetMacVrf};
 
-static constexpr Fields kLockSdnConfig{field<&LockSdnConfig::allow_pending>().named("allow-pending")};
+static constexpr Fields kLockSdnConfig{field<&LockSdnConfig::allow_pending>()};
 constinit const RecordOf<LockSdnConfig> LockSdnConfig::record{kLockSdnConfig};
-static constexpr Fields kUnlockSdnConfig{field<&UnlockSdnConfig::force>(),
-                                         field<&UnlockSdnConfig::lock_token>().named("lock-token")};
-constinit const RecordOf<UnlockSdnConfig> UnlockSdnConfig::record{kUnlockSdnConfig};
-static constexpr Fields kReloadSdn{field<&ReloadSdn::lock_token>().named("lock-token"),
-                                   field<&ReloadSdn::release_lock>().named("release-lock")};
-constinit const RecordOf<ReloadSdn> ReloadSdn::record{kReloadSdn};
+constinit const RecordOf<UnlockSdnConfig> UnlockSdnConfig::record{
+    members<&UnlockSdnConfig::force, &UnlockSdnConfig::lock_token>};
+constinit const RecordOf<ReloadSdn> ReloadSdn::record{members<&ReloadSdn::lock_token, &ReloadSdn::release_lock>};
 
-static constexpr Fields kCreateSdnZone{
-    field<&CreateSdnZone::advertise_subnets>().named("advertise-subnets"),
-    field<&CreateSdnZone::bridge>(),
-    field<&CreateSdnZone::bridge_disable_mac_learning>().named("bridge-disable-mac-learning"),
-    members<&CreateSdnZone::controller, &CreateSdnZone::dhcp>,
-    field<&CreateSdnZone::disable_arp_nd_suppression>().named("disable-arp-nd-suppression"),
-    members<&CreateSdnZone::dns, &CreateSdnZone::dnszone>,
-    field<&CreateSdnZone::dp_id>().named("dp-id"),
-    field<&CreateSdnZone::exitnodes>(),
-    field<&CreateSdnZone::exitnodes_local_routing>().named("exitnodes-local-routing"),
-    field<&CreateSdnZone::exitnodes_primary>().named("exitnodes-primary"),
-    members<&CreateSdnZone::fabric, &CreateSdnZone::ipam>,
-    field<&CreateSdnZone::lock_token>().named("lock-token"),
-    members<&CreateSdnZone::mac, &CreateSdnZone::mtu, &CreateSdnZone::nodes, &CreateSdnZone::peers,
-            &CreateSdnZone::reversedns>,
-    field<&CreateSdnZone::rt_import>().named("rt-import"),
-    field<&CreateSdnZone::secondary_controllers>().named("secondary-controllers"),
-    members<&CreateSdnZone::tag, &CreateSdnZone::type>,
-    field<&CreateSdnZone::vlan_protocol>().named("vlan-protocol"),
-    field<&CreateSdnZone::vrf_vxlan>().named("vrf-vxlan"),
-    field<&CreateSdnZone::vxlan_port>().named("vxlan-port"),
-    field<&CreateSdnZone::zone>()};
-constinit const RecordOf<CreateSdnZone> CreateSdnZone::record{kCreateSdnZone};
-static constexpr Fields kCreateSdnVnet{field<&CreateSdnVnet::alias>(),
-                                       field<&CreateSdnVnet::isolate_ports>().named("isolate-ports"),
-                                       field<&CreateSdnVnet::lock_token>().named("lock-token"),
-                                       members<&CreateSdnVnet::tag, &CreateSdnVnet::type, &CreateSdnVnet::vlanaware,
-                                               &CreateSdnVnet::vnet, &CreateSdnVnet::zone>};
-constinit const RecordOf<CreateSdnVnet> CreateSdnVnet::record{kCreateSdnVnet};
-static constexpr Fields kCreateSdnController{
-    field<&CreateSdnController::asn>(),
-    field<&CreateSdnController::bgp_mode>().named("bgp-mode"),
-    field<&CreateSdnController::bgp_multipath_as_path_relax>().named("bgp-multipath-as-path-relax"),
-    members<&CreateSdnController::controller, &CreateSdnController::ebgp>,
-    field<&CreateSdnController::ebgp_multihop>().named("ebgp-multihop"),
-    field<&CreateSdnController::fabric>(),
-    field<&CreateSdnController::isis_domain>().named("isis-domain"),
-    field<&CreateSdnController::isis_ifaces>().named("isis-ifaces"),
-    field<&CreateSdnController::isis_net>().named("isis-net"),
-    field<&CreateSdnController::lock_token>().named("lock-token"),
-    members<&CreateSdnController::loopback, &CreateSdnController::node, &CreateSdnController::nodes>,
-    field<&CreateSdnController::peer_group_name>().named("peer-group-name"),
-    field<&CreateSdnController::peers>(),
-    field<&CreateSdnController::route_map_in>().named("route-map-in"),
-    field<&CreateSdnController::route_map_out>().named("route-map-out"),
-    field<&CreateSdnController::type>()};
-constinit const RecordOf<CreateSdnController> CreateSdnController::record{kCreateSdnController};
+constinit const RecordOf<CreateSdnZone> CreateSdnZone::record{members<
+    &CreateSdnZone::advertise_subnets, &CreateSdnZone::bridge, &CreateSdnZone::bridge_disable_mac_learning,
+    &CreateSdnZone::controller, &CreateSdnZone::dhcp, &CreateSdnZone::disable_arp_nd_suppression, &CreateSdnZone::dns,
+    &CreateSdnZone::dnszone, &CreateSdnZone::dp_id, &CreateSdnZone::exitnodes, &CreateSdnZone::exitnodes_local_routing,
+    &CreateSdnZone::exitnodes_primary, &CreateSdnZone::fabric, &CreateSdnZone::ipam, &CreateSdnZone::lock_token,
+    &CreateSdnZone::mac, &CreateSdnZone::mtu, &CreateSdnZone::nodes, &CreateSdnZone::peers, &CreateSdnZone::reversedns,
+    &CreateSdnZone::rt_import, &CreateSdnZone::secondary_controllers, &CreateSdnZone::tag, &CreateSdnZone::type,
+    &CreateSdnZone::vlan_protocol, &CreateSdnZone::vrf_vxlan, &CreateSdnZone::vxlan_port, &CreateSdnZone::zone>};
+constinit const RecordOf<CreateSdnVnet> CreateSdnVnet::record{
+    members<&CreateSdnVnet::alias, &CreateSdnVnet::isolate_ports, &CreateSdnVnet::lock_token, &CreateSdnVnet::tag,
+            &CreateSdnVnet::type, &CreateSdnVnet::vlanaware, &CreateSdnVnet::vnet, &CreateSdnVnet::zone>};
+constinit const RecordOf<CreateSdnController> CreateSdnController::record{
+    members<&CreateSdnController::asn, &CreateSdnController::bgp_mode,
+            &CreateSdnController::bgp_multipath_as_path_relax, &CreateSdnController::controller,
+            &CreateSdnController::ebgp, &CreateSdnController::ebgp_multihop, &CreateSdnController::fabric,
+            &CreateSdnController::isis_domain, &CreateSdnController::isis_ifaces, &CreateSdnController::isis_net,
+            &CreateSdnController::lock_token, &CreateSdnController::loopback, &CreateSdnController::node,
+            &CreateSdnController::nodes, &CreateSdnController::peer_group_name, &CreateSdnController::peers,
+            &CreateSdnController::route_map_in, &CreateSdnController::route_map_out, &CreateSdnController::type>};

@@ -30,6 +30,7 @@ struct StorageInfo : StorageStatus {
   std::string storage;
   std::optional<double> used_fraction;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<StorageInfo> record;
 };
 

@@ -16,9 +16,8 @@ struct MetricsQuery {
 
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{members<&MetricsQuery::history>, field<&MetricsQuery::local_only>().named("local-only"),
-                  field<&MetricsQuery::node_list>().named("node-list"),
-                  field<&MetricsQuery::start_time>().named("start-time")};
+    return members<&MetricsQuery::history, &MetricsQuery::local_only, &MetricsQuery::node_list,
+                   &MetricsQuery::start_time>;
   }
 };
 

@@ -10,8 +10,8 @@ constexpr Fields kAttributes{
     field<&SyncAttributes::firstname>("Name of the LDAP attribute containing the user's first name"),
     field<&SyncAttributes::lastname>("Name of the LDAP attribute containing the user's last name")};
 
-constexpr Fields kDefaults{field<&SyncDefaultsOptions::enable_new>("Enable new users after sync").named("enable-new"),
-                           field<&SyncDefaultsOptions::remove_vanished>(kRemoveVanished).named("remove-vanished")};
+constexpr Fields kDefaults{field<&SyncDefaultsOptions::enable_new>("Enable new users after sync"),
+                           field<&SyncDefaultsOptions::remove_vanished>(kRemoveVanished)};
 
 }  // namespace
 

@@ -98,17 +98,15 @@ struct AnyLdapRealm {
                           "store at `/etc/ssl/certs` - Every file in the directory\n"
                           "will be loaded as a trusted certificate.")
             .undeletable(),
-        field<&T::bind_dn>("LDAP Domain").named("bind-dn").when_deleted("Bind Domain"),
+        field<&T::bind_dn>("LDAP Domain").when_deleted("Bind Domain"),
         field<&T::filter>("Custom LDAP search filter for user sync").when_deleted("User filter"),
         field<&T::sync_defaults_options>(
             "sync defaults options", StringSchema{.format = PropertyStringFormat{&SyncDefaultsOptions::record.schema}})
-            .named("sync-defaults-options")
             .when_deleted("Default options for user sync"),
         field<&T::sync_attributes>(
             "Comma-separated list of key=value pairs for specifying which LDAP attributes map to which user "
             "field. For example, to map the LDAP attribute ``mail`` to the field ``email``, write ``email=mail``.",
             StringSchema{.format = PropertyStringFormat{&SyncAttributes::record.schema}})
-            .named("sync-attributes")
             .when_deleted(texts.deleted_attributes),
         field<&T::user_classes>(
             "Comma-separated list of allowed objectClass values for user synchronization. For instance, if "
@@ -116,7 +114,6 @@ struct AnyLdapRealm {
             "where ``objectClass: person`` `or` ``objectClass: user``.",
             StringSchema{.default_value = "inetorgperson,posixaccount,person,user",
                          .format = PropertyStringFormat{&kUserClasses}})
-            .named("user-classes")
             .when_deleted("User classes"),
         field<&T::password>(texts.password).when_deleted(texts.deleted_password)};
   }
@@ -131,9 +128,8 @@ struct LdapRealmConfig : AnyLdapRealm {
     return Fields{
         shared_fields({"LDAP server address", "Fallback LDAP server address", "Port", "LDAP bind password",
                        "LDAP bind password", "user attributes to sync with LDAP attributes"}),
-        field<&LdapRealmConfig::base_dn>("LDAP Domain").named("base-dn"),
-        field<&LdapRealmConfig::user_attr>("Username attribute. Used to map a ``userid`` to LDAP to an LDAP ``dn``.")
-            .named("user-attr")};
+        field<&LdapRealmConfig::base_dn>("LDAP Domain"),
+        field<&LdapRealmConfig::user_attr>("Username attribute. Used to map a ``userid`` to LDAP to an LDAP ``dn``.")};
   }
 };
 
@@ -146,7 +142,7 @@ struct AdRealmConfig : AnyLdapRealm {
     return Fields{
         shared_fields({"AD server address", "Fallback AD server address", "AD server Port", "AD bind password",
                        "LDAP bind passwort", "user attributes to sync with AD attributes"}),
-        field<&AdRealmConfig::base_dn>("LDAP Domain").named("base-dn").undeletable()};
+        field<&AdRealmConfig::base_dn>("LDAP Domain").undeletable()};
   }
 };
 

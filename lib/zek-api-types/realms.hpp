@@ -52,19 +52,18 @@ struct OpenIdRealmConfig {
     using T = OpenIdRealmConfig;
     return Fields{
         field<&T::realm>(kRealmName).fixed(),
-        field<&T::issuer_url>("OpenID Issuer Url").named("issuer-url"),
-        field<&T::client_id>("OpenID Client ID").named("client-id"),
+        field<&T::issuer_url>("OpenID Issuer Url"),
+        field<&T::client_id>("OpenID Client ID"),
         field<&T::scopes>("OpenID Scope List",
                           StringSchema{.default_value = "email profile", .format = PropertyStringFormat{&kScopes}})
             .when_deleted("Delete the scopes property"),
         field<&T::acr_values>("OpenID ACR List", StringSchema{.format = PropertyStringFormat{&kAcrs}})
-            .named("acr-values")
             .when_deleted("Delete the acr_values property"),
         field<&T::audiences>("OpenID audience list.", StringSchema{.format = PropertyStringFormat{&kAudiences}})
             .when_deleted("Delete the audiences property"),
         field<&T::prompt>("OpenID Prompt", StringSchema{.format = &identifier_pattern})
             .when_deleted("Delete the prompt property"),
-        field<&T::client_key>("OpenID Client Key").named("client-key").secret().when_deleted("Delete the client key."),
+        field<&T::client_key>("OpenID Client Key").secret().when_deleted("Delete the client key."),
         field<&T::comment>(kRealmComment),
         field<&T::is_default>("True if you want this to be the default realm selected on login.").named("default"),
         field<&T::autocreate>("Automatically create users if they do not exist.", BooleanSchema{.default_value = false})
@@ -74,7 +73,6 @@ struct OpenIdRealmConfig {
             "the uniqueness. The OpenID specification only guarantees that Subject ('sub') is unique. Also make sure "
             "that the user is not allowed to change that attribute by himself!",
             StringSchema{.min_length = 1, .max_length = 64, .format = &identifier_pattern})
-            .named("username-claim")
             .fixed()};
   }
 };

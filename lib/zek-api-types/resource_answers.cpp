@@ -67,14 +67,12 @@ static constexpr Fields kRrdDataSeries{
 constinit const RecordOf<RrdDataSeries> RrdDataSeries::record{kRrdDataSeries, {.description = "An RRD data series."}};
 
 static constexpr Fields kTopEntity{field<&TopEntity::remote>("The remote the resource is on"),
-                                   field<&TopEntity::resource>("A resource entry."),
-                                   field<&TopEntity::rrd_data>().named("rrd-data")};
+                                   field<&TopEntity::resource>("A resource entry."), field<&TopEntity::rrd_data>()};
 constinit const RecordOf<TopEntity> TopEntity::record{kTopEntity,
                                                       {.description = "One entry for the list of \"top entities\""}};
 
-static constexpr Fields kTopEntities{
-    field<&TopEntities::guest_cpu>("The top entries for Guest CPU").named("guest-cpu"),
-    field<&TopEntities::node_cpu>("The top entries for Node CPU").named("node-cpu"),
-    field<&TopEntities::node_memory>("The top entries for Node Memory").named("node-memory")};
+static constexpr Fields kTopEntities{field<&TopEntities::guest_cpu>("The top entries for Guest CPU"),
+                                     field<&TopEntities::node_cpu>("The top entries for Node CPU"),
+                                     field<&TopEntities::node_memory>("The top entries for Node Memory")};
 constinit const RecordOf<TopEntities> TopEntities::record{
     kTopEntities, {.description = "Contains a list for \"top entities\" for Guest-CPU, Node-CPU and Node-Memory"}};

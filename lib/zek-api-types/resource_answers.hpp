@@ -36,6 +36,7 @@ struct DatastoreCounts {
   std::uint64_t online = 0;
   std::optional<std::uint64_t> under_maintenance, high_usage, unknown, removable, s3_backend;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<DatastoreCounts> record;
 };
 struct CpuStatistics {
@@ -54,6 +55,7 @@ struct FailedRemote {
   std::string name, error;
   RemoteType remote_type;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<FailedRemote> record;
 };
 
@@ -81,6 +83,7 @@ struct ResourcesStatus {
   std::vector<FailedRemote> failed_remotes_list;
   std::vector<RemoteStatusEntry> remote_list;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<ResourcesStatus> record;
 };
 

@@ -28,7 +28,7 @@ static constexpr Fields kGuest{field<&GuestResource::cpu>(kCpu),
                                field<&GuestResource::uptime>("Guest uptime"),
                                field<&GuestResource::vmid>("VMID")};
 
-static constexpr Fields kVxqNode{field<&VxqNodeResource::cgroup_mode>("CGroup Mode").named("cgroup-mode"),
+static constexpr Fields kVxqNode{field<&VxqNodeResource::cgroup_mode>("CGroup Mode"),
                                  field<&VxqNodeResource::cpu>(kCpu),
                                  field<&VxqNodeResource::maxcpu>(kMaxCpu),
                                  field<&VxqNodeResource::id>(kId),
@@ -51,7 +51,7 @@ static constexpr Fields kZone{field<&NetworkZoneResource::id>(kId),
                               field<&NetworkZoneResource::node>(kNode),
                               field<&NetworkZoneResource::network>("Name of the resource"),
                               field<&NetworkZoneResource::status>("SDN status"),
-                              field<&NetworkZoneResource::zone_type>("Zone type").named("zone-type"),
+                              field<&NetworkZoneResource::zone_type>("Zone type"),
                               field<&NetworkZoneResource::legacy>()};
 
 static constexpr Fields kFabric{field<&NetworkFabricResource::id>(kId), field<&NetworkFabricResource::node>(kNode),
@@ -67,16 +67,15 @@ static constexpr Fields kDqzNode{field<&DqzNodeResource::cpu>(kCpu),
                                  field<&DqzNodeResource::name>("Node name"),
                                  field<&DqzNodeResource::uptime>("Uptime")};
 
-static constexpr Fields kDatastore{
-    field<&DqzDatastoreResource::id>(kId),
-    field<&DqzDatastoreResource::maxdisk>("Total space"),
-    field<&DqzDatastoreResource::disk>("Use space"),
-    field<&DqzDatastoreResource::name>("Datastore name"),
-    field<&DqzDatastoreResource::usage>("Datastore contents disk usage"),
-    field<&DqzDatastoreResource::maintenance>("Datastore maintenance mode"),
-    field<&DqzDatastoreResource::backing_device>("Datastore backing device").named("backing-device"),
-    field<&DqzDatastoreResource::backend_type>("Datastore backend type").named("backend-type"),
-    field<&DqzDatastoreResource::error>("Why the datastore can't be used")};
+static constexpr Fields kDatastore{field<&DqzDatastoreResource::id>(kId),
+                                   field<&DqzDatastoreResource::maxdisk>("Total space"),
+                                   field<&DqzDatastoreResource::disk>("Use space"),
+                                   field<&DqzDatastoreResource::name>("Datastore name"),
+                                   field<&DqzDatastoreResource::usage>("Datastore contents disk usage"),
+                                   field<&DqzDatastoreResource::maintenance>("Datastore maintenance mode"),
+                                   field<&DqzDatastoreResource::backing_device>("Datastore backing device"),
+                                   field<&DqzDatastoreResource::backend_type>("Datastore backend type"),
+                                   field<&DqzDatastoreResource::error>("Why the datastore can't be used")};
 
 constinit const RecordOf<VxqQemuResource> VxqQemuResource::record{kGuest,
                                                                   {.description = "QEMU VM resource on a VXQ remote"}};

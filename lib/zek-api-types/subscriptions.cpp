@@ -13,11 +13,9 @@ static constexpr Fields kSubscriptionInfo{
             &SubscriptionInfo::url, &SubscriptionInfo::signature>};
 constinit const RecordOf<SubscriptionInfo> SubscriptionInfo::record{kSubscriptionInfo};
 
-static constexpr Fields kNodeSubscriptionInfo{members<&NodeSubscriptionInfo::status, &NodeSubscriptionInfo::sockets,
-                                                      &NodeSubscriptionInfo::key, &NodeSubscriptionInfo::level>,
-                                              field<&NodeSubscriptionInfo::check_time>().named("check-time"),
-                                              field<&NodeSubscriptionInfo::next_due_date>().named("next-due-date")};
-constinit const RecordOf<NodeSubscriptionInfo> NodeSubscriptionInfo::record{kNodeSubscriptionInfo};
+constinit const RecordOf<NodeSubscriptionInfo> NodeSubscriptionInfo::record{
+    members<&NodeSubscriptionInfo::status, &NodeSubscriptionInfo::sockets, &NodeSubscriptionInfo::key,
+            &NodeSubscriptionInfo::level, &NodeSubscriptionInfo::check_time, &NodeSubscriptionInfo::next_due_date>};
 
 static constexpr Fields kCachedSubscriptionState{field<&CachedSubscriptionState::node_info>()};
 constinit const RecordOf<CachedSubscriptionState> CachedSubscriptionState::record{kCachedSubscriptionState};
@@ -25,7 +23,7 @@ constinit const RecordOf<CachedSubscriptionState> CachedSubscriptionState::recor
 static constexpr Fields kRemoteSubscriptions{
     field<&RemoteSubscriptions::remote>("Remote name"),
     field<&RemoteSubscriptions::error>("Any error that occurred when querying remote resources"),
-    field<&RemoteSubscriptions::node_status>("A map from nodename to subscription info").named("node-status"),
+    field<&RemoteSubscriptions::node_status>("A map from nodename to subscription info"),
     field<&RemoteSubscriptions::state>("Describes the state of subscription of the remote")};
 constinit const RecordOf<RemoteSubscriptions> RemoteSubscriptions::record{
     kRemoteSubscriptions, {.description = "Lists the subscription level per node for the remote"}};

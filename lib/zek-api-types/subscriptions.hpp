@@ -72,6 +72,7 @@ using NodeSubscriptions = std::map<std::string, std::optional<NodeSubscriptionIn
 struct CachedSubscriptionState {
   NodeSubscriptions node_info;
 
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<CachedSubscriptionState> record;
 };
 

@@ -27,14 +27,13 @@ struct AnswerToken {
     using namespace schema;
     return Fields{
         field<&AnswerToken::id>(installer::kTokenId).fixed(),
-        field<&AnswerToken::created_by>("Name of the user that created it").named("created-by").fixed(),
+        field<&AnswerToken::created_by>("Name of the user that created it").fixed(),
         field<&AnswerToken::comment>("Comment.", StringSchema{.max_length = 128, .format = &single_line_pattern})
             .when_deleted("Delete the comment"),
         field<&AnswerToken::enabled>("Whether this token is enabled", BooleanSchema{.default_value = true})
             .undeletable(),
         field<&AnswerToken::expire_at>("Token expiration date (seconds since epoch). '0' means no expiration date.",
                                        IntegerSchema{.minimum = 0})
-            .named("expire-at")
             .when_deleted("Delete the expiration date")};
   }
 
@@ -83,15 +82,13 @@ struct Installation {
     return Fields{
         field<&Installation::uuid>(),
         field<&Installation::received_at>("Time the installation request was received (Unix Epoch).",
-                                          IntegerSchema{.minimum = 0})
-            .named("received-at"),
+                                          IntegerSchema{.minimum = 0}),
         field<&Installation::status>("Current status of an installation."),
         field<&Installation::info>(),
-        field<&Installation::answer_id>("Answer that was sent to the target machine.").named("answer-id"),
-        field<&Installation::post_hook_data>().named("post-hook-data"),
+        field<&Installation::answer_id>("Answer that was sent to the target machine."),
+        field<&Installation::post_hook_data>(),
         field<&Installation::post_hook_token>("Per-installation secret used to authenticate the post-hook callback. "
-                                              "Persisted on disk only; stripped before being returned over the API.")
-            .named("post-hook-token")};
+                                              "Persisted on disk only; stripped before being returned over the API.")};
   }
 };
 

@@ -12,18 +12,13 @@ constexpr StringSchema kDisplayName{
 
 constexpr Fields kCluster{
     field<&CephCluster::id>(CephCluster::kId),
-    field<&CephCluster::display_name>(kDisplayName).named("display-name"),
-    field<&CephCluster::public_network>("Public network CIDR, sniffed from the cluster's `ceph.conf` at detection.")
-        .named("public-network"),
-    field<&CephCluster::cluster_network>("Cluster network CIDR, sniffed from the cluster's `ceph.conf` at detection.")
-        .named("cluster-network"),
-    field<&CephCluster::stretch_mode>("Whether stretch mode is currently enabled on the cluster.")
-        .named("stretch-mode"),
-    field<&CephCluster::tiebreaker_mon>("Name of the tiebreaker monitor, when stretch mode is enabled.")
-        .named("tiebreaker-mon"),
+    field<&CephCluster::display_name>(kDisplayName),
+    field<&CephCluster::public_network>("Public network CIDR, sniffed from the cluster's `ceph.conf` at detection."),
+    field<&CephCluster::cluster_network>("Cluster network CIDR, sniffed from the cluster's `ceph.conf` at detection."),
+    field<&CephCluster::stretch_mode>("Whether stretch mode is currently enabled on the cluster."),
+    field<&CephCluster::tiebreaker_mon>("Name of the tiebreaker monitor, when stretch mode is enabled."),
     field<&CephCluster::state>("What the latest detection found."),
-    field<&CephCluster::last_seen_missing>("When no remote reported the cluster for the first time.")
-        .named("last-seen-missing"),
+    field<&CephCluster::last_seen_missing>("When no remote reported the cluster for the first time."),
     field<&CephCluster::forgotten>("When the operator forgot the cluster; it isn't detected again."),
     others<&CephCluster::others>()};
 

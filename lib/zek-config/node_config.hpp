@@ -30,15 +30,14 @@ struct NodeConfig {
         field<&NodeConfig::proxy_url>("HTTP proxy configuration [http://]<host>[:port]", kProxy)
             .named("http-proxy")
             .secret(),
-        field<&NodeConfig::email_from>("E-Mail Address.", kEmail).named("email-from"),
+        field<&NodeConfig::email_from>("E-Mail Address.", kEmail),
         field<&NodeConfig::ciphers_tls_1_3>("OpenSSL ciphersuites list used by the api server for TLS 1.3", kCiphers)
             .named("ciphers-tls-1.3"),
         field<&NodeConfig::ciphers_tls_1_2>("OpenSSL cipher list used by the api server for TLS <= 1.2", kCiphers)
             .named("ciphers-tls-1.2"),
         field<&NodeConfig::default_lang>("All available languages in Quorvex. Taken from quorvex-i18n repository.\n"
                                          "pt_BR, zh_CN, and zh_TW use the same case in the translation files.",
-                                         kLanguage)
-            .named("default-lang")};
+                                         kLanguage)};
   }
 };
 

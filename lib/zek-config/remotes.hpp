@@ -56,8 +56,7 @@ struct Remote {
         field<&Remote::authid>("Authentication ID"),
         field<&Remote::token>("The access token's secret.").secret(),
         field<&Remote::web_url>("Configuration for the Web UI URL link generation.",
-                                StringSchema{.format = &uri_text_pattern})
-            .named("web-url")};
+                                StringSchema{.format = &uri_text_pattern})};
   }
 };
 

@@ -37,22 +37,21 @@ struct ViewConfig {
   static constexpr schema::RecordOptions options{.description = "View definition"};
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{field<&ViewConfig::id>(kId).fixed(),
-                  field<&ViewConfig::include_all>("Include all resources by default.")
-                      .named("include-all")
-                      .when_deleted("Delete include-all flag"),
-                  field<&ViewConfig::include>("List of filter rules.")
-                      .defaulted()
-                      .unless_empty()
-                      .when_deleted("Delete the include filters."),
-                  field<&ViewConfig::exclude>("List of filter rules.")
-                      .defaulted()
-                      .unless_empty()
-                      .when_deleted("Delete the exclude filters."),
-                  field<&ViewConfig::layout>("The configured layout, encoded as json")
-                      .defaulted()
-                      .unless_empty()
-                      .when_deleted("Delete the layout.")};
+    return Fields{
+        field<&ViewConfig::id>(kId).fixed(),
+        field<&ViewConfig::include_all>("Include all resources by default.").when_deleted("Delete include-all flag"),
+        field<&ViewConfig::include>("List of filter rules.")
+            .defaulted()
+            .unless_empty()
+            .when_deleted("Delete the include filters."),
+        field<&ViewConfig::exclude>("List of filter rules.")
+            .defaulted()
+            .unless_empty()
+            .when_deleted("Delete the exclude filters."),
+        field<&ViewConfig::layout>("The configured layout, encoded as json")
+            .defaulted()
+            .unless_empty()
+            .when_deleted("Delete the layout.")};
   }
 };
 

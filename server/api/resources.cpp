@@ -27,10 +27,8 @@ struct ListResources {
 
   static constexpr auto fields() {
     return Fields{
-        field<&ListResources::max_age>("Maximum age (in seconds) of cached remote resources.", kMaxAge)
-            .named("max-age")
-            .defaulted(),
-        field<&ListResources::resource_type>("Type of a ZEK resource.").named("resource-type"),
+        field<&ListResources::max_age>("Maximum age (in seconds) of cached remote resources.", kMaxAge).defaulted(),
+        field<&ListResources::resource_type>("Type of a ZEK resource."),
         field<&ListResources::search>(
             "Only list what all terms fit, and of those with a plus one: 'web status:run +type:qemu +type:lxc'. A term "
             "looks at names and ids unless it names one of: type, network-type, name, id, status, template, remote, "
@@ -45,7 +43,6 @@ struct GetResourcesStatus {
 
   static constexpr auto fields() {
     return Fields{field<&GetResourcesStatus::max_age>("Maximum age (in seconds) of cached remote resources.", kMaxAge)
-                      .named("max-age")
                       .defaulted(),
                   field<&GetResourcesStatus::view>(kView)};
   }
@@ -93,7 +90,6 @@ struct GetLocationInfo {
                       "Maximum age (in seconds) of cached remote resources. If remote is not reachable or returns an "
                       "error for the location, the last value from the cache will be returned in any case",
                       IntegerSchema{.default_value = 86400, .minimum = 0})
-                      .named("max-age")
                       .defaulted(),
                   field<&GetLocationInfo::view>(kView)};
   }
@@ -145,7 +141,6 @@ struct GetSubscriptionStatus {
     return Fields{
         field<&GetSubscriptionStatus::max_age>("Maximum age (in seconds) of cached remote subscription state.",
                                                IntegerSchema{.default_value = 86400, .minimum = 0})
-            .named("max-age")
             .defaulted(),
         field<&GetSubscriptionStatus::verbose>(
             "If true, includes subscription information per node (with enough privileges)",

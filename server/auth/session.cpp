@@ -65,8 +65,7 @@ static constexpr Fields kFields{
     field<&T::ticket>("The ticket as is supposed to be used in the authentication header. Not provided here if the\n"
                       "endpoint uses HttpOnly cookies to supply the actual ticket."),
     field<&T::ticket_info>("Like a full ticket, except the signature is missing. Useful in HttpOnly-contexts\n"
-                           "(browsers).")
-        .named("ticket-info"),
+                           "(browsers)."),
     field<&T::username>("User ID")};
 
 constinit const RecordOf<TicketResponse> TicketResponse::record{kFields,

@@ -38,7 +38,6 @@ struct RemoveRemote : api::RemoteId {
     return Fields{RemoteId::fields(),
                   field<&RemoveRemote::delete_token>("If set to false, token deletion on the remote is skipped.",
                                                      BooleanSchema{.default_value = true})
-                      .named("delete-token")
                       .defaulted()};
   }
 };

@@ -18,16 +18,15 @@ using namespace std::chrono_literals;
 
 namespace server::metric_collection {
 
-static constexpr Fields kRemoteStatus{
-    field<&RemoteStatus::most_recent_datapoint>().named("most-recent-datapoint"),
-    field<&RemoteStatus::last_collection>().named("last-collection").null_when_unset(), field<&RemoteStatus::error>()};
+static constexpr Fields kRemoteStatus{field<&RemoteStatus::most_recent_datapoint>(),
+                                      field<&RemoteStatus::last_collection>().null_when_unset(),
+                                      field<&RemoteStatus::error>()};
 constinit const RecordOf<RemoteStatus> RemoteStatus::record{kRemoteStatus};
 
 static constexpr Fields kStatus{
     field<&MetricCollectionStatus::remote>("The remote's name."),
     field<&MetricCollectionStatus::error>("Any error that occurred during the last collection attempt."),
-    field<&MetricCollectionStatus::last_collection>("Timestamp of last successful collection.")
-        .named("last-collection")};
+    field<&MetricCollectionStatus::last_collection>("Timestamp of last successful collection.")};
 constinit const RecordOf<MetricCollectionStatus> MetricCollectionStatus::record{
     kStatus, {.description = "Per-remote collection status."}};
 
@@ -45,7 +44,7 @@ constexpr std::int64_t kLongGap = 3600;       // seconds
 struct State {
   std::map<std::string, RemoteStatus> remote_status;
 
-  static constexpr auto fields() { return Fields{field<&State::remote_status>().named("remote-status")}; }
+  static constexpr auto fields() { return Fields{field<&State::remote_status>()}; }
 };
 
 // Used from all threads.

@@ -11,6 +11,7 @@ using Location = dqz::NodeLocation;
 struct CachedLocationInfo {
   std::map<std::string, Location> node_locations;  // by node
 
+  static constexpr bool keeps_underscores = true;
   static constexpr auto fields() {
     using namespace schema;
     return Fields{field<&CachedLocationInfo::node_locations>("The locations of the nodes.").defaulted().unless_empty()};

@@ -13,6 +13,7 @@ struct HostInfo {
   bool reachable = true;                 // when it was last tried
 
   bool operator==(const HostInfo&) const = default;
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<HostInfo> record;
 };
 
@@ -44,6 +45,7 @@ struct RemoteMapping {
   void learn(const std::vector<HostAnswer>& answers);
 
   bool operator==(const RemoteMapping&) const = default;
+  static constexpr bool keeps_underscores = true;
   static const schema::RecordOf<RemoteMapping> record;
 };
 

@@ -26,6 +26,7 @@ struct AclEntry {
   bool propagate = true;
   std::string roleid;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr RecordOptions options{.description = "Access control list entry."};
   static constexpr auto fields() {
     return Fields{
@@ -53,7 +54,6 @@ struct ReadAcl {
             "using this parameter this endpoint cannot be used to retrieve information for updating the ACL tree "
             "directly.",
             BooleanSchema{.default_value = false})
-            .named("all-for-authid")
             .defaulted()};
   }
 };
@@ -76,7 +76,7 @@ struct UpdateAcl {
         field<&UpdateAcl::role>("Name of a role that the auth id will be granted."),
         field<&UpdateAcl::propagate>("Allow to propagate (inherit) permissions.", BooleanSchema{.default_value = true})
             .defaulted(),
-        field<&UpdateAcl::auth_id>().named("auth-id"),
+        field<&UpdateAcl::auth_id>(),
         field<&UpdateAcl::group>("Group ID", kGroup),
         field<&UpdateAcl::is_deletion>("Remove permissions (instead of adding it).",
                                        BooleanSchema{.default_value = false})

@@ -24,10 +24,9 @@ struct SyncRealm {
     return Fields{
         field<&SyncRealm::realm>(identity::kRealm),
         field<&SyncRealm::dry_run>("If set, do not create/delete anything", BooleanSchema{.default_value = false})
-            .named("dry-run")
             .defaulted(),
-        field<&SyncRealm::remove_vanished>(zek::kRemoveVanished).named("remove-vanished"),
-        field<&SyncRealm::enable_new>("Enable newly synced users immediately").named("enable-new")};
+        field<&SyncRealm::remove_vanished>(zek::kRemoveVanished),
+        field<&SyncRealm::enable_new>("Enable newly synced users immediately")};
   }
 };
 

@@ -31,8 +31,7 @@ struct StartLogin {
   static constexpr auto fields() {
     return Fields{
         field<&StartLogin::realm>(zek::kRealmName),
-        field<&StartLogin::redirect_url>("HTTP(s) url with optional port.", StringSchema{.format = &url_pattern})
-            .named("redirect-url")};
+        field<&StartLogin::redirect_url>("HTTP(s) url with optional port.", StringSchema{.format = &url_pattern})};
   }
 };
 
@@ -44,8 +43,7 @@ struct FinishLogin {
   static constexpr auto fields() {
     return Fields{field<&FinishLogin::code>("OpenId authorization code.").secret(),
                   field<&FinishLogin::state>("OpenId state."),
-                  field<&FinishLogin::redirect_url>("Redirection Url. The client should set this to used server url.")
-                      .named("redirect-url")};
+                  field<&FinishLogin::redirect_url>("Redirection Url. The client should set this to used server url.")};
   }
 };
 

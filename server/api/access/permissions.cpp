@@ -20,7 +20,7 @@ struct ListPermissions {
   std::optional<std::string> path;
 
   static constexpr auto fields() {
-    return Fields{field<&ListPermissions::auth_id>().named("auth-id"), field<&ListPermissions::path>(kAclPathSchema)};
+    return Fields{field<&ListPermissions::auth_id>(), field<&ListPermissions::path>(kAclPathSchema)};
   }
 };
 

@@ -69,11 +69,10 @@ struct TfaUserEntries {
   static constexpr RecordOptions options{.description = "Over the API we only provide the descriptions for TFA data."};
   static constexpr auto fields() {
     using T = TfaUserEntries;
-    return Fields{
-        field<&T::userid>("The user this entry belongs to."), field<&T::entries>("TFA entries."),
-        field<&T::totp_locked>("The user is locked out of TOTP authentication.").named("totp-locked"),
-        field<&T::tfa_locked_until>("If a user's second factor is blocked, this contains the block's expiration time.")
-            .named("tfa-locked-until")};
+    return Fields{field<&T::userid>("The user this entry belongs to."), field<&T::entries>("TFA entries."),
+                  field<&T::totp_locked>("The user is locked out of TOTP authentication."),
+                  field<&T::tfa_locked_until>(
+                      "If a user's second factor is blocked, this contains the block's expiration time.")};
   }
 };
 

@@ -39,8 +39,7 @@ struct CreateTicket {
                   field<&CreateTicket::privs>(kPath),
                   field<&CreateTicket::port>("Port for verifying terminal tickets.",
                                              IntegerSchema{.minimum = 0, .maximum = 65535}),
-                  field<&CreateTicket::tfa_challenge>("The signed TFA challenge string the user wants to respond to.")
-                      .named("tfa-challenge")};
+                  field<&CreateTicket::tfa_challenge>("The signed TFA challenge string the user wants to respond to.")};
   }
 };
 

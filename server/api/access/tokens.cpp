@@ -33,9 +33,7 @@ struct TokenParameter {
   Authid id() const { return {userid, token_name}; }
 
   static constexpr RecordOptions options{.description = "Read user's API token metadata"};
-  static constexpr auto fields() {
-    return Fields{field<&TokenParameter::userid>(), field<&TokenParameter::token_name>().named("token-name")};
-  }
+  static constexpr auto fields() { return members<&TokenParameter::userid, &TokenParameter::token_name>; }
 };
 
 struct TokenListItem : ApiToken {
@@ -43,7 +41,7 @@ struct TokenListItem : ApiToken {
 
   static constexpr RecordOptions options{.description = "A Token Entry that contains the token-name"};
   static constexpr auto fields() {
-    return Fields{access_control::ApiToken::fields(), field<&TokenListItem::token_name>().named("token-name")};
+    return Fields{access_control::ApiToken::fields(), field<&TokenListItem::token_name>()};
   }
 };
 

@@ -29,6 +29,7 @@ constexpr StringSchema kPassword{
 struct ListUsers {
   bool include_tokens = false;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr RecordOptions options{.description = "List users"};
   static constexpr auto fields() {
     return Fields{field<&ListUsers::include_tokens>("Include user's API tokens in returned list.",
@@ -48,10 +49,8 @@ struct UserListItem : User {
         access_control::User::fields(),
         field<&UserListItem::tokens>("List of user's API tokens.").defaulted().unless_empty(),
         field<&UserListItem::totp_locked>("True if the user is currently locked out of TOTP factors",
-                                          BooleanSchema{.default_value = false})
-            .named("totp-locked"),
-        field<&UserListItem::tfa_locked_until>("Contains a timestamp until when a user is locked out of 2nd factors")
-            .named("tfa-locked-until")};
+                                          BooleanSchema{.default_value = false}),
+        field<&UserListItem::tfa_locked_until>("Contains a timestamp until when a user is locked out of 2nd factors")};
   }
 };
 

@@ -32,7 +32,7 @@ struct CreateConfig : PreparedConfig {
   std::optional<Secret> root_password;
 
   static constexpr auto fields() {
-    return Fields{PreparedConfig::fields(), field<&CreateConfig::root_password>(kRootPassword).named("root-password")};
+    return Fields{PreparedConfig::fields(), field<&CreateConfig::root_password>(kRootPassword)};
   }
 };
 
@@ -43,8 +43,7 @@ struct UpdateConfig : ConfigId {
 
   static constexpr auto fields() {
     return Fields{ConfigId::fields(), field<&UpdateConfig::digest>(kDigest),
-                  field<&UpdateConfig::root_password>(kRootPassword).named("root-password"),
-                  update<&UpdateConfig::changes>()};
+                  field<&UpdateConfig::root_password>(kRootPassword), update<&UpdateConfig::changes>()};
   }
 };
 

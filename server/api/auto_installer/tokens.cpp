@@ -30,8 +30,7 @@ struct CreateAnswerToken : TokenId {
         field<&CreateAnswerToken::enabled>("Whether the token is enabled.", BooleanSchema{.default_value = true}),
         field<&CreateAnswerToken::expire_at>(
             "Token expiration date, in seconds since the epoch. '0' means no expiration.",
-            IntegerSchema{.default_value = 0, .minimum = 0})
-            .named("expire-at")};
+            IntegerSchema{.default_value = 0, .minimum = 0})};
   }
 };
 struct UpdateAnswerToken : TokenId {
@@ -44,7 +43,6 @@ struct UpdateAnswerToken : TokenId {
                   field<&UpdateAnswerToken::regenerate_secret>(
                       "Whether to regenerate the current secret, invalidating the old one.",
                       BooleanSchema{.default_value = false})
-                      .named("regenerate-secret")
                       .defaulted(),
                   field<&UpdateAnswerToken::digest>(kDigest), update<&UpdateAnswerToken::changes>()};
   }

@@ -32,8 +32,7 @@ struct GetStatus : AtCluster {
   static constexpr auto fields() {
     return Fields{AtCluster::fields(),
                   field<&GetStatus::max_age>("Serve a cached status if it is younger than this many seconds.",
-                                             IntegerSchema{.minimum = 0})
-                      .named("max-age")};
+                                             IntegerSchema{.minimum = 0})};
   }
 };
 
@@ -51,15 +50,15 @@ struct CephClusterListEntry : CephOverview {
     using Entry = CephClusterListEntry;
     return Fields{CephOverview::fields(),
                   field<&Entry::cluster>(CephCluster::kId),
-                  field<&Entry::display_name>("Name of the cluster.").named("display-name"),
+                  field<&Entry::display_name>("Name of the cluster."),
                   field<&Entry::state>("What the latest detection found."),
-                  field<&Entry::member_count>("Number of registered members.").named("member-count"),
+                  field<&Entry::member_count>("Number of registered members."),
                   field<&Entry::remote>("A remote that the cluster runs on."),
                   field<&Entry::node>("A node of that remote."),
                   field<&Entry::recovering>("Whether recovery or backfill is in progress."),
                   field<&Entry::degraded>("Whether objects are degraded."),
                   field<&Entry::nearfull>("Whether a health check tells of something that is full, or nearly."),
-                  field<&Entry::problem_count>("Number of active health checks.").named("problem-count")};
+                  field<&Entry::problem_count>("Number of active health checks.")};
   }
 };
 

@@ -57,23 +57,22 @@ namespace view_layout {
 
 using namespace schema;
 
-static constexpr Fields kNodes{field<&Nodes::remote_type>().named("remote-type")};
+static constexpr Fields kNodes{field<&Nodes::remote_type>()};
 constinit const RecordOf<Nodes> Nodes::record{kNodes};
 
-static constexpr Fields kGuests{field<&Guests::guest_type>().named("guest-type")};
+static constexpr Fields kGuests{field<&Guests::guest_type>()};
 constinit const RecordOf<Guests> Guests::record{kGuests};
 
-static constexpr Fields kRemotes{field<&Remotes::show_wizard>().named("show-wizard")};
+static constexpr Fields kRemotes{field<&Remotes::show_wizard>()};
 constinit const RecordOf<Remotes> Remotes::record{kRemotes};
 
-static constexpr Fields kLeaderboard{field<&Leaderboard::leaderboard_type>().named("leaderboard-type")};
+static constexpr Fields kLeaderboard{field<&Leaderboard::leaderboard_type>()};
 constinit const RecordOf<Leaderboard> Leaderboard::record{kLeaderboard};
 
 constinit const RecordOf<TaskSummary> TaskSummary::record{members<&TaskSummary::grouping>};
 
-static constexpr Fields kNodeResourceGauge{field<&NodeResourceGauge::resource>(),
-                                           field<&NodeResourceGauge::remote_type>().named("remote-type")};
-constinit const RecordOf<NodeResourceGauge> NodeResourceGauge::record{kNodeResourceGauge};
+constinit const RecordOf<NodeResourceGauge> NodeResourceGauge::record{
+    members<&NodeResourceGauge::resource, &NodeResourceGauge::remote_type>};
 
 static constexpr Fields kRowPlace{members<&RowPlace::flex, &RowPlace::title>, others<&RowPlace::members>()};
 constinit const RecordOf<RowPlace> RowPlace::record{kRowPlace};

@@ -31,10 +31,10 @@ struct DatstoreListNamespaces : AtDatastore {
 
   static constexpr RecordOptions options{.description = "List datastore namespace parameters."};
   static constexpr auto fields() {
-    return Fields{AtDatastore::fields(), field<&DatstoreListNamespaces::parent>(),
-                  field<&DatstoreListNamespaces::max_depth>(
-                      "The maximum depth that namespaces should be (recursively) listed.", IntegerSchema{.minimum = 0})
-                      .named("max-depth")};
+    return Fields{
+        AtDatastore::fields(), field<&DatstoreListNamespaces::parent>(),
+        field<&DatstoreListNamespaces::max_depth>("The maximum depth that namespaces should be (recursively) listed.",
+                                                  IntegerSchema{.minimum = 0})};
   }
 };
 struct ListSnapshots : AtDatastore {

@@ -77,9 +77,9 @@ struct ReadTaskLog : LogPart {
   std::optional<bool> test_status;
 
   static constexpr auto fields() {
-    return Fields{LogPart::fields(), field<&ReadTaskLog::node>(zek::kNode), field<&ReadTaskLog::upid>(),
-                  field<&ReadTaskLog::test_status>("Test task status, and set result attribute \"active\" accordingly.")
-                      .named("test-status")};
+    return Fields{
+        LogPart::fields(), field<&ReadTaskLog::node>(zek::kNode), field<&ReadTaskLog::upid>(),
+        field<&ReadTaskLog::test_status>("Test task status, and set result attribute \"active\" accordingly.")};
   }
 };
 

@@ -20,11 +20,10 @@ struct AddRemote : zek_config::Remote {
 
   static constexpr auto fields() {
     using namespace schema;
-    return Fields{
-        zek_config::Remote::fields(),
-        field<&AddRemote::create_token>("If given, create this token on the remote and use it.",
-                                        StringSchema{.min_length = 3, .max_length = 64, .format = &identifier_pattern})
-            .named("create-token")};
+    return Fields{zek_config::Remote::fields(),
+                  field<&AddRemote::create_token>(
+                      "If given, create this token on the remote and use it.",
+                      StringSchema{.min_length = 3, .max_length = 64, .format = &identifier_pattern})};
   }
 };
 
@@ -49,7 +48,6 @@ struct RemoveRemote {
     return Fields{field<&RemoveRemote::id>(zek_config::Remote::kId),
                   field<&RemoveRemote::delete_token>("If true, deletes the API token on the remote.",
                                                      BooleanSchema{.default_value = false})
-                      .named("delete-token")
                       .defaulted()};
   }
 };

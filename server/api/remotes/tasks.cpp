@@ -31,7 +31,7 @@ struct TaskCount {
   std::uint64_t ok = 0, warning = 0, error = 0, unknown = 0;
 
   static constexpr auto fields() {
-    return Fields{members<&TaskCount::ok, &TaskCount::warning, &TaskCount::error, &TaskCount::unknown>};
+    return members<&TaskCount::ok, &TaskCount::warning, &TaskCount::error, &TaskCount::unknown>;
   }
 };
 struct TaskStatistics {
@@ -39,8 +39,8 @@ struct TaskStatistics {
 
   static constexpr RecordOptions options{.description = "Lists the task status counts by type and by remote"};
   static constexpr auto fields() {
-    return Fields{field<&TaskStatistics::by_type>("A map of worker-types to status counts").named("by-type"),
-                  field<&TaskStatistics::by_remote>("A map of remotes to status counts").named("by-remote")};
+    return Fields{field<&TaskStatistics::by_type>("A map of worker-types to status counts"),
+                  field<&TaskStatistics::by_remote>("A map of remotes to status counts")};
   }
 };
 

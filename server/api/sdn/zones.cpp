@@ -41,7 +41,7 @@ struct CreateZone {
 
   static constexpr auto fields() {
     return Fields{field<&CreateZone::remotes>("List of remotes with their controller where zone should get created."),
-                  field<&CreateZone::vrf_vxlan>(kVxlanId).named("vrf-vxlan"), field<&CreateZone::zone>(vxq::kSdnId)};
+                  field<&CreateZone::vrf_vxlan>(kVxlanId), field<&CreateZone::zone>(vxq::kSdnId)};
   }
 };
 

@@ -43,17 +43,14 @@ struct MigrateMachine : Migration<vxq::MigrateQemuGuest> {
         field<&MigrateMachine::force>("Allow to migrate VMs with local devices.",
                                       BooleanSchema{.default_value = false}),
         field<&MigrateMachine::migration_network>("CIDR of the (sub) network that is used for migration.",
-                                                  StringSchema{.format = &cidr_pattern})
-            .named("migration-network"),
+                                                  StringSchema{.format = &cidr_pattern}),
         field<&MigrateMachine::migration_type>(
             "Migration traffic is encrypted using an SSH tunnel by default. On secure,\ncompletely private networks "
-            "this can be disabled to increase performance.")
-            .named("migration-type"),
+            "this can be disabled to increase performance."),
         field<&MigrateMachine::online>("Perform an online migration if the vm is running."),
         field<&MigrateMachine::target>(zek::kNode),
         field<&MigrateMachine::targetstorage>(kStorages).named("target-storage"),
-        field<&MigrateMachine::with_local_disks>("Enable live storage migration for local disks.")
-            .named("with-local-disks"),
+        field<&MigrateMachine::with_local_disks>("Enable live storage migration for local disks."),
         guest()};
   }
 };
@@ -64,7 +61,7 @@ struct MigrateContainer : Migration<vxq::MigrateLxcGuest> {
                   field<&MigrateContainer::online>("Attempt an online migration if the container is running."),
                   field<&MigrateContainer::restart>("Perform a restart-migration if the container is running."),
                   field<&MigrateContainer::target>(zek::kNode),
-                  field<&MigrateContainer::target_storage>(kStorages).named("target-storage"),
+                  field<&MigrateContainer::target_storage>(kStorages),
                   field<&MigrateContainer::timeout>("Shutdown timeout for restart-migrations."),
                   guest()};
   }
@@ -96,10 +93,9 @@ struct RemoteMigration : Migration<Options> {
             .named("delete"),
         field<&RemoteMigration::online>("Perform an online migration if the vm is running.",
                                         BooleanSchema{.default_value = false}),
-        field<&RemoteMigration::target_bridge>(kBridges).named("target-bridge"),
-        field<&RemoteMigration::target_storage>(kStorages).named("target-storage"),
-        field<&RemoteMigration::target_vmid>(IntegerSchema{.description = "A guest ID", .minimum = 1})
-            .named("target-vmid"),
+        field<&RemoteMigration::target_bridge>(kBridges),
+        field<&RemoteMigration::target_storage>(kStorages),
+        field<&RemoteMigration::target_vmid>(IntegerSchema{.description = "A guest ID", .minimum = 1}),
         RemoteMigration::guest(),
         field<&RemoteMigration::target>(Remote::kId),
         field<&RemoteMigration::endpoint>("The target endpoint to use for the connection.").named("target-endpoint")};

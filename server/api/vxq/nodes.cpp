@@ -17,8 +17,7 @@ struct ListNetworks : InNode {
   std::optional<vxq::ListNetworksType> interface_type;
 
   static constexpr auto fields() {
-    return Fields{InNode::fields(),
-                  field<&ListNetworks::interface_type>("Only list specific interface types.").named("interface-type")};
+    return Fields{InNode::fields(), field<&ListNetworks::interface_type>("Only list specific interface types.")};
   }
 };
 

@@ -16,9 +16,8 @@ struct AtEndpoint : InRemote {
   std::optional<std::string> target_endpoint;
 
   static constexpr auto fields() {
-    return Fields{
-        InRemote::fields(),
-        field<&AtEndpoint::target_endpoint>("The target endpoint to use for the connection.").named("target-endpoint")};
+    return Fields{InRemote::fields(),
+                  field<&AtEndpoint::target_endpoint>("The target endpoint to use for the connection.")};
   }
 };
 

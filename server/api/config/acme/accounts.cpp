@@ -57,6 +57,7 @@ struct Register {
   std::optional<std::string> directory, tos_url, eab_kid;
   std::optional<Secret> eab_hmac_key;
 
+  static constexpr bool keeps_underscores = true;
   static constexpr RecordOptions options{.description = "ACME account registration properties."};
   static constexpr auto fields() {
     return Fields{field<&Register::name>(acme::kAccountName).defaulted(),

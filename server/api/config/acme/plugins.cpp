@@ -35,7 +35,7 @@ struct PluginConfig {
                   field<&PluginConfig::type>("Plugin type."),
                   field<&PluginConfig::api>("DNS Api name."),
                   field<&PluginConfig::data>("Plugin configuration data."),
-                  field<&PluginConfig::validation_delay>(acme::kDelayDescription).named("validation-delay"),
+                  field<&PluginConfig::validation_delay>(acme::kDelayDescription),
                   field<&PluginConfig::disable>("Flag to disable the config.")};
   }
 };
