@@ -96,7 +96,7 @@ Async<void> Connection::read_frames() {
     const std::string arrived = std::exchange(socket_->input, {});
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(arrived.data());
     if (nghttp2_session_mem_recv(session_, bytes, arrived.size()) < 0) co_return;
-    socket_->forget_arrived();  // each request counts for itself
+    socket_->memory.forget_arrived();  // each request counts for itself
     for (SharedExchange& exchange : std::exchange(requests_, {})) {
       ++responding_;
       exchange->answering.start(loop_, respond(exchange));
@@ -111,7 +111,7 @@ Async<void> Connection::respond(SharedExchange exchange) {
     std::shared_ptr<Connection> connection;
     SharedExchange exchange;
     ~Ending() {
-      connection->socket_->give_back(exchange->kept);
+      connection->socket_->memory.give_back(exchange->kept);
       --connection->responding_;
       connection->ended_.notify();
     }
@@ -131,7 +131,7 @@ Async<void> Connection::respond(SharedExchange exchange) {
   const bool with_body = !to_head && response.status != 204 && response.status != 304 && response.body.size() != 0;
   exchange->last_piece = !with_body || !response.body.streamed();
   submit(*exchange, response, with_body);
-  if (with_body) keep(*exchange, exchange->last_piece ? *response.body.size() : Socket::kWaitingAnswer);
+  if (with_body) keep(*exchange, exchange->last_piece ? *response.body.size() : ClientMemory::kWaitingAnswer);
   if (with_body && exchange->last_piece) exchange->piece = co_await response.body.next();
   flush();
   while (!exchange->closed) {

@@ -125,7 +125,7 @@ void Connection::take_head(const SharedExchange& exchange) {
 
 void Connection::keep(Exchange& exchange, std::size_t bytes) {
   exchange.kept += bytes;
-  socket_->keep(bytes);
+  socket_->memory.keep(bytes);
 }
 
 void Connection::close(std::int32_t id) {

@@ -169,7 +169,7 @@ Async<void> open_connection(SharedServer server, Accepted accepted, std::shared_
     co_return;
   }
   pending.reset();
-  socket->count_for(accepted.peer.party());
+  socket->memory.count_for(accepted.peer.party(), socket->handle().native_handle());
   socket->serving.start(co_await asio::this_coro::executor, serve_requests(server, socket, accepted.peer, redirected));
 }
 
@@ -189,7 +189,8 @@ Async<void> accept_connections(int listener, SharedServer server) {
       for (int i = 0; i < kAtOnce && !server->shutdown.is_set(); ++i) {
         auto accepted = accept_connection(listener, settings);
         if (!accepted) break;
-        if (runs_short_of_descriptors(accepted->handle.native_handle(), most_descriptors())) Socket::end_largest();
+        if (runs_short_of_descriptors(accepted->handle.native_handle(), most_descriptors()))
+          ClientMemory::end_largest();
         auto place = take_place(server->pending, *accepted);
         const async::Loop loop = async::in_name_of(accepted->peer.party(), accepted->handle.get_executor());
         async::spawn(loop, open_connection(server, std::move(*accepted), std::move(place)));
@@ -199,7 +200,7 @@ Async<void> accept_connections(int listener, SharedServer server) {
       failed = true;
     }
     if (!failed) continue;
-    Socket::end_largest();
+    ClientMemory::end_largest();
     co_await async::sleep(kPauseAfterFailure);
   }
 }

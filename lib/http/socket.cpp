@@ -27,9 +27,7 @@ constexpr auto kLastIdle = 5s;
 constexpr auto kStall = 60s;
 constexpr std::size_t kKept = 1024;  // buffer of an idle connection
 constexpr std::size_t kLong = 8192;
-constexpr std::size_t kTurn = 64 << 10;         // read at once before the loop's other connections have theirs
-constexpr std::size_t kMostMemory = 256 << 20;  // for all clients
-constexpr std::size_t kOwnMemory = 32 << 10;    // of a connection; what it keeps counts in steps as large
+constexpr std::size_t kTurn = 64 << 10;  // read at once before the loop's other connections have theirs
 
 // One for each loop.
 class Watch : public asio::execution_context::service {
@@ -128,7 +126,7 @@ Async<void> Socket::handshake(Tls tls) {
 
 Async<std::string> Socket::read() {
   if (input.empty()) co_await fill();
-  forget_arrived();
+  memory.forget_arrived();
   co_return std::exchange(input, {});
 }
 
@@ -137,11 +135,11 @@ Async<void> Socket::write(std::string data) {
     if (const auto sent = try_write(left)) {
       left.remove_prefix(*sent);
     } else {
-      keep(data.size() + kWaitingAnswer);
+      memory.keep(data.size() + ClientMemory::kWaitingAnswer);
       stalled_since_ = Clock::now();
       co_await wait(sent.error());
       stalled_since_ = kForever;
-      give_back(data.size() + kWaitingAnswer);
+      memory.give_back(data.size() + ClientMemory::kWaitingAnswer);
     }
   }
   // A fast peer never makes a long answer wait, so the loop's other connections need this.
@@ -166,8 +164,7 @@ Async<bool> Socket::fill() {
   while (true) {
     const auto got = try_read();
     if (got) {
-      arrived_ += *got;
-      keep(*got);
+      memory.keep_arrived(*got);
       read_at_once_ += *got;
       if (read_at_once_ >= kTurn) {
         read_at_once_ = 0;
@@ -186,31 +183,8 @@ void Socket::read_until(Clock::time_point end) {
   idle_ = false;
 }
 
-static async::Stock& memory_of_clients() {
-  static auto& all = *new async::Stock(kMostMemory);
-  return all;
-}
-
-void Socket::count_for(const std::string& client) {
-  memory_.emplace(memory_of_clients(), client,
-                  [descriptor = handle_.native_handle()] { ::shutdown(descriptor, SHUT_RDWR); });
-  memory_->hold(kOwnMemory);
-}
-
-void Socket::end_largest() { memory_of_clients().make_room(); }
-
-void Socket::keep(std::size_t bytes) {
-  const std::size_t steps = kept_ / kOwnMemory;
-  kept_ += bytes;
-  if (memory_ && kept_ / kOwnMemory != steps) memory_->hold((kept_ / kOwnMemory + 1) * kOwnMemory);
-}
-
-void Socket::give_back(std::size_t bytes) { keep(-bytes); }
-
-void Socket::forget_arrived() { give_back(std::exchange(arrived_, 0)); }
-
 void Socket::read_idle(const async::Latch& closing) {
-  forget_arrived();
+  memory.forget_arrived();
   idle_ = true;
   read_end_ = Clock::now() + kIdle;
   closing_ = &closing;
@@ -224,7 +198,7 @@ bool Socket::peer_has_gone() {
 
 void Socket::close() {
   if (!handle_.is_open()) return;
-  memory_.reset();  // before another connection gets the descriptor's number
+  memory.end();
   if (tls_ && SSL_is_init_finished(tls_.get())) SSL_shutdown(tls_.get());
   forget_tls_errors();
   boost::system::error_code ignored;
@@ -232,7 +206,7 @@ void Socket::close() {
 }
 
 void Socket::break_off() {
-  memory_.reset();
+  memory.end();
   boost::system::error_code ignored;
   handle_.set_option(asio::socket_base::linger(true, 0), ignored);
   handle_.close(ignored);

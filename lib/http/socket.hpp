@@ -5,8 +5,8 @@
 #include <chrono>
 #include <openssl/ssl.h>
 
-#include "async/holding.hpp"
 #include "async/work.hpp"
+#include "http/client_memory.hpp"
 #include "http/message.hpp"
 #include "http/tls_client.hpp"
 
@@ -50,16 +50,6 @@ class Socket final : public Stream, Watched {
   Async<bool> fill();            // appends what has arrived to `input`; false at the end
   std::string input;             // arrived and not yet taken
 
-  // The server's side of a connection: what the client makes us keep counts as his from now on. All clients share some
-  // memory; when that or the descriptors are used up, a connection of whoever keeps most ends.
-  void count_for(const std::string& client);
-  static void end_largest();
-  // What has arrived counts until this is called; read_idle() does so.
-  void forget_arrived();
-  void keep(std::size_t bytes);  // besides that; give_back() as many
-  void give_back(std::size_t bytes);
-  static constexpr std::size_t kWaitingAnswer = 192 << 10;  // what makes an answer, while the peer takes none of it
-
   // Reading throws TimedOut once `end` has passed.
   void read_until(Clock::time_point end);
   // The same for a connection between two messages: it may wait for 5 minutes, but only 5 s more once `closing` is set.
@@ -67,7 +57,8 @@ class Socket final : public Stream, Watched {
 
   bool peer_has_gone();  // or will at least send nothing more
 
-  // What a server does for the peer. While that only reads, it ends when the peer has gone.
+  // At a server: what it keeps for the peer, and what it does for him. While that only reads, it ends when he has gone.
+  ClientMemory memory;
   async::Work serving;
   bool only_reads = false;
 
@@ -92,8 +83,6 @@ class Socket final : public Stream, Watched {
   Clock::time_point read_end_ = kForever;
   const async::Latch* closing_ = nullptr;
   bool idle_ = false;
-  std::optional<async::Holding> memory_;
-  std::size_t kept_ = 0, arrived_ = 0;
   std::optional<async::Latch> shutdown_;  // the last of those, also while the connection isn't idle
 
   // While a write waits: since when the peer has taken nothing, and how much was on the way then.
