@@ -74,7 +74,7 @@ def clusters(console, simulation):
 
 def test_lists_forget_a_silence_when_it_ends(console, clusters):
     _, slow, silent = clusters
-    end = time.monotonic() + 11
+    end = time.monotonic() + 14
 
     async def answer_slowly(request, act):
         await asyncio.sleep(max(1.1, end - time.monotonic()))

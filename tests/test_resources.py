@@ -1,6 +1,7 @@
 """The resources of the whole fleet, as administrators and users with fewer rights see them."""
 
 import json
+import re
 import time
 
 import pytest
@@ -205,13 +206,15 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
     hanging.faults["* GET status/datastore-usage"] = hang
 
     everything |= dict.fromkeys(lies, "api returned unexpected data - failed to parse api response")
-    everything |= {"strange": "guest/1 node/n storage/n/s", "silent": "the remote doesn't answer",
-                   "hanging": "the remote doesn't answer"}
+    everything["strange"] = "guest/1 node/n storage/n/s"
     for most_seconds in (15, 5, 5):  # only the first who asks waits long for the silent ones
         start = time.monotonic()
         found = shown(client, **{"max-age": 0})
         assert time.monotonic() - start < most_seconds
         assert found.pop("dead").startswith("connection failed: error connecting to ")
+        for name in "silent", "hanging":  # the last error, once there is one
+            assert re.match("the remote doesn't answer|connection failed: |failed to perform API request: timed out",
+                            found.pop(name)), name
         assert found == everything
         if most_seconds == 5:  # the next one asks the silent remote anew
             wait_for(lambda: f"{silent.nodes[0].host} of remote 'silent' can't be reached" in console.output, 90)

@@ -1,20 +1,45 @@
 // Work that runs to its end even when nobody waits for it any more.
 #pragma once
+#include <map>
 #include <mutex>
 
 #include "async/async.hpp"
 
 namespace async {
 
-template <class T>
-struct Run {
-  Latch ended;
-  std::expected<T, std::exception_ptr> result = std::unexpected(nullptr);
+struct AnyRun {
+  virtual ~AnyRun() = default;
 
-  T& value() {
-    if (!result) std::rethrow_exception(result.error());
+  const std::chrono::steady_clock::time_point start = std::chrono::steady_clock::now();
+  const Latch ended;
+};
+
+template <class T>
+struct Run : AnyRun {
+  using Value = detail::Value<T>;
+
+  std::optional<Value> result;
+  std::exception_ptr error;
+
+  Value& value() {
+    if (error) std::rethrow_exception(error);
     return *result;
   }
+
+  // For those who share it: the last of them gets the value itself, the others copies. Nobody joins once it has ended.
+  bool share() {
+    const std::lock_guard lock(mutex_);
+    if (!ended.is_set()) ++sharing_;
+    return !ended.is_set();
+  }
+  Value take() {
+    const std::lock_guard lock(mutex_);
+    return --sharing_ == 0 ? std::move(value()) : value();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::size_t sharing_ = 0;
 };
 
 namespace detail {
@@ -22,9 +47,9 @@ namespace detail {
 template <class T>
 Async<void> carry_out(std::shared_ptr<Run<T>> run, Async<T> work) {
   try {
-    run->result = co_await std::move(work);
+    co_await keep(std::move(work), run->result);
   } catch (...) {
-    run->result = std::unexpected(std::current_exception());
+    run->error = std::current_exception();
   }
   run->ended.set();
 }
@@ -49,30 +74,35 @@ Async<T> to_its_end(Async<T> work) {
 
 // Work whose result all who ask for it while it goes on share:
 //
-//   static async::Shared<PackageLists> lists;
+//   static async::Shared lists;
 //   auto found = co_await lists.get(async::blocking(apt::read_package_lists));
-template <class T>
 class Shared {
+  using Time = std::chrono::steady_clock::time_point;
+
  public:
-  // Where such work is under way, this one isn't begun.
-  Async<std::shared_ptr<const T>> get(Async<T> work) {
-    const std::shared_ptr<Run<T>> run = join(std::move(work));
+  // Where work by this name is under way that began after `oldest`, this one isn't begun.
+  template <class T>
+  std::shared_ptr<Run<T>> join(Async<T> work, const std::string& name, Time oldest = Time::min()) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(latest_, [](const auto& run) { return run.second.expired(); });
+    auto run = std::dynamic_pointer_cast<Run<T>>(latest_[name].lock());
+    if (run && run->start >= oldest && run->share()) return run;
+    run = start(next_loop(), std::move(work));
+    run->share();
+    latest_[name] = run;
+    return run;
+  }
+
+  template <class T>
+  Async<std::shared_ptr<const T>> get(Async<T> work, std::string name = {}, Time oldest = Time::min()) {
+    const auto run = join(std::move(work), name, oldest);
     co_await run->ended.wait();
     co_return std::shared_ptr<const T>(run, &run->value());
   }
 
  private:
-  std::shared_ptr<Run<T>> join(Async<T> work) {
-    const std::lock_guard lock(mutex_);
-    auto run = latest_.lock();
-    if (run && !run->ended.is_set()) return run;
-    run = start(next_loop(), std::move(work));
-    latest_ = run;
-    return run;
-  }
-
   std::mutex mutex_;
-  std::weak_ptr<Run<T>> latest_;
+  std::map<std::string, std::weak_ptr<AnyRun>> latest_;
 };
 
 }  // namespace async

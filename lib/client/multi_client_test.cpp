@@ -18,11 +18,11 @@ struct Known : Reachability {
     else
       hosts.erase(host);
   }
-  void note_outcome(const std::string&, std::chrono::steady_clock::time_point, const std::exception_ptr&) override {}
+  void note_answer() override {}
   std::set<std::string> hosts;
 };
 
-enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids };
+enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids, sleeps };
 
 // Three nodes, a to c, and what each of them does with the calls that it gets.
 class MultiClientTest : public testing::Test {
@@ -44,6 +44,9 @@ class MultiClientTest : public testing::Test {
           throw ClientError(ClientError::TimedOut, "no answer from " + name);
         case Mood::forbids:
           throw ClientError::api(403, name);
+        case Mood::sleeps:
+          co_await async::sleep(1h);
+          co_return CollectedResponse{};
       }
     }
     Async<http::Response> call_streaming(std::string path) override {
@@ -116,6 +119,12 @@ TEST_F(MultiClientTest, BlamesNoNodeForASilentOneBehindIt) {
   moods = {{"a", Mood::passes_on}};
   EXPECT_EQ(call(*make()), "a: no answer from a");
   EXPECT_THAT(known->hosts, IsEmpty());
+}
+
+TEST_F(MultiClientTest, LeavesWhoGivesNoSignOfLife) {
+  moods = {{"a", Mood::sleeps}};
+  EXPECT_EQ(call(*make()), "ab: b");
+  EXPECT_THAT(known->hosts, ElementsAre("a"));
 }
 
 TEST_F(MultiClientTest, AsksNodesKnownAsUnreachableLast) {

@@ -1,6 +1,5 @@
 #include "server/api/remote_method.hpp"
 
-#include "async/shared.hpp"
 #include "logging/log.hpp"
 #include "server/remotes/resources/scope.hpp"
 #include "server/remotes/tasks/follow.hpp"
@@ -18,17 +17,12 @@ static Async<GuestNodes> list_guest_nodes(VxqClient cluster) {
   co_return nodes;
 }
 
-static async::Shared<GuestNodes>& guest_nodes(const std::string& asked) {
-  static std::mutex mutex;
-  static std::map<std::string, async::Shared<GuestNodes>> lists;
-  const std::lock_guard lock(mutex);
-  return lists[asked];
-}
-
 // A guest may be younger than the list, so it is looked for in another one, too.
-Async<std::string> find_guest_node(std::string asked, VxqClient cluster, std::uint32_t vmid) {
+Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::uint32_t vmid, std::string endpoint) {
+  const auto contact = server::Contact::with(server::configured_remote(remote, zek::RemoteType::vxq));
   for (int attempt = 0; attempt < 2; ++attempt) {
-    const auto nodes = co_await guest_nodes(asked).get(list_guest_nodes(cluster));
+    const auto nodes = co_await contact->questions.get(list_guest_nodes(cluster), "guests " + endpoint,
+                                                       contact->silences->oldest_question());
     if (const auto found = nodes->find(vmid); found != nodes->end()) co_return found->second;
   }
   throw Error::http(404, "no such vmid");

@@ -27,8 +27,9 @@ namespace api {
 using dqz::DqzClient;
 using vxq::VxqClient;
 
-// Throws 404 "no such vmid". All who ask the same one at once share its list of guests.
-Async<std::string> find_guest_node(std::string asked, VxqClient cluster, std::uint32_t vmid);
+// Throws 404 "no such vmid". All who ask at once, the cluster or the same endpoint of it, share its list of guests.
+Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::uint32_t vmid,
+                                   std::string endpoint = "");
 
 // Names a task that was started on the remote; with tracking, the console also follows it until it ends.
 enum class Tracking : std::uint8_t { on, off };
@@ -88,9 +89,9 @@ Async<std::conditional_t<kStartsTask<Result>, zek::RemoteUpid, Result>> ask(type
                                                                             router::RpcEnvironment) {
   const auto remote = connect<typename QuestionOf<Ask>::Client>(at);
   if constexpr (requires { at.vmid; }) {
-    std::string asked = at.remote;
-    if constexpr (requires { at.target_endpoint; }) asked += "/" + at.target_endpoint.value_or("");
-    if (!at.node) at.node = co_await find_guest_node(std::move(asked), remote, at.vmid);
+    std::string endpoint;
+    if constexpr (requires { at.target_endpoint; }) endpoint = at.target_endpoint.value_or("");
+    if (!at.node) at.node = co_await find_guest_node(at.remote, remote, at.vmid, std::move(endpoint));
   }
   if constexpr (kStartsTask<Result>)
     co_return co_await take_task(at.remote, (co_await Ask(remote, at)).to_string(), tracking);

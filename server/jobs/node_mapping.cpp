@@ -6,7 +6,6 @@
 #include "schema/verify.hpp"
 #include "server/remotes/connections.hpp"
 #include "server/remotes/node_mapping.hpp"
-#include "server/remotes/silence.hpp"
 #include "vxq-client/cluster.hpp"
 #include "zek-api-types/schemas.hpp"
 
@@ -61,11 +60,12 @@ void remember(const Remote& remote, const Answers& answers) {
 
 // Lists needn't find out for themselves.
 void tell_lists(const Remote& remote, const Answers& answers) {
+  const auto silences = Contact::with(remote)->silences;
   const auto is_silent = [](const auto& answer) { return !answer && find_error<async::TimedOut>(answer.error()); };
   if (std::ranges::all_of(answers, is_silent))
-    note_silence({remote.id});
+    silences->note("", Clock::now() - kPatience, no_answer());
   else if (std::ranges::any_of(answers, &Answers::value_type::has_value))
-    note_outcome({remote.id}, Clock::now(), nullptr);
+    silences->note_answer();
 }
 
 Async<void> ask_cluster(Remote remote, async::Semaphore writing) {
@@ -90,6 +90,7 @@ Async<void> ask_cluster(Remote remote, async::Semaphore writing) {
 Async<void> update_node_mapping() {
   const std::vector<Remote> clusters = co_await async::blocking([] {
     const auto configured = zek_config::cached_remotes_config();
+    Contact::end_all_but(*configured);
     try {
       RemoteMappingCache cache = *remote_mapping_cache();
       cache.follow(*configured);

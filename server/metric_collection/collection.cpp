@@ -8,7 +8,6 @@
 #include "server/metric_collection/batch.hpp"
 #include "server/metric_collection/store.hpp"
 #include "server/remotes/connections.hpp"
-#include "server/remotes/silence.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
 #include "vxq-client/cluster.hpp"
@@ -49,11 +48,9 @@ struct State {
 
 // Used from all threads.
 struct Collection {
-  async::Loop loop = async::next_loop();  // where all fetches run
   async::Semaphore large{kLargeFetchesAtOnce};
   std::mutex mutex;
   State state;
-  std::map<std::string, async::Latch> running;
   std::map<std::string, std::size_t> sizes;  // of the last batches
   std::mutex file_mutex;                     // of the next one
   std::string file;                          // what the state file holds
@@ -147,43 +144,29 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
   co_return status;
 }
 
-Async<void> run_fetch(Remote remote, async::Latch ended) {
-  const std::string id = remote.id;
-  std::optional<RemoteStatus> status;
+Async<void> run_fetch(Remote remote) {
   try {
-    auto work = fetch_remote_metrics(std::move(remote), status_of(id));
+    auto work = fetch_remote_metrics(remote, status_of(remote.id));
     auto first = co_await async::race(std::move(work), daemons::shutdown_latch().wait());
-    if (first.index() == 0) status = std::get<0>(std::move(first));
-  } catch (...) {
-    logging::error("metric collection of remote '{}' failed: {}", id, message_of(std::current_exception()));
-  }
-  {
+    if (first.index() == 1) co_return;
     const std::lock_guard lock(collection->mutex);
-    if (status) collection->state.remote_status[id] = std::move(*status);
-    collection->running.erase(id);
+    collection->state.remote_status[remote.id] = std::get<0>(std::move(first));
+  } catch (...) {
+    logging::error("metric collection of remote '{}' failed: {}", remote.id, message_of(std::current_exception()));
   }
-  ended.set();
 }
 
 // Joins the fetch that is under way. One that ended a few seconds ago will do as well.
 Async<void> collect(Remote remote, std::int64_t start) {
   if (start - last_collection(remote.id) < kFresh) co_return;
-  async::Latch ended;
-  bool is_new = false;
-  {
-    const std::lock_guard lock(collection->mutex);
-    const auto [fetch, added] = collection->running.try_emplace(remote.id, ended);
-    ended = fetch->second;
-    is_new = added;
-  }
-  if (is_new) async::spawn(collection->loop, run_fetch(std::move(remote), ended));
-  co_await ended.wait();
+  co_await Contact::with(remote)->questions.join(run_fetch(remote), "metrics")->ended.wait();
 }
 
 // In a round of many, only so many run at once. Large ones have turns of their own, and who is silent needs none.
 Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore all) {
   async::Semaphore::Permit permit;
-  if (!expects_large_batch(remote.id, start) && !find_silence({remote.id})) permit = co_await all.acquire();
+  if (!expects_large_batch(remote.id, start) && !Contact::with(remote)->silences->find(""))
+    permit = co_await all.acquire();
   co_await collect(std::move(remote), start);
 }
 

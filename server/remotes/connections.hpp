@@ -1,8 +1,10 @@
 // The way to the remotes: ready clients that know where the nodes are, which certificates they have and who we are.
 // All functions read files on their first use of a remote.
 #pragma once
+#include "async/shared.hpp"
 #include "client/api_client.hpp"
-#include "client/multi_client.hpp"
+#include "config/cached_file.hpp"
+#include "server/remotes/silence.hpp"
 #include "vxq-api-types/nodes.hpp"
 #include "vxq-client/client.hpp"
 #include "zek-config/remotes.hpp"
@@ -11,8 +13,33 @@ namespace server {
 
 const client::RemoteKind& kind_of(const zek_config::Remote& remote);
 
+// All that the console has to do with one remote, for as long as its entry in the configuration stays the same.
+class Contact {
+ public:
+  static std::shared_ptr<Contact> with(const zek_config::Remote& remote);
+  static void end_all_but(const zek_config::Remotes& configured);
+
+  // Their open connections are shared by all callers.
+  struct Clients {
+    std::vector<std::pair<std::string, std::shared_ptr<client::ApiClient>>> nodes;
+    std::shared_ptr<client::StreamRequester> whole;  // null where all nodes lead to another cluster
+    config::FileVersion secrets;
+    std::set<std::string> astray;
+  };
+  std::shared_ptr<const Clients> clients();
+
+  const zek_config::Remote remote;
+  const std::shared_ptr<Silences> silences = std::make_shared<Silences>(remote.id);
+  async::Shared questions;  // that are under way, by name; whoever asks the same joins
+
+ private:
+  explicit Contact(zek_config::Remote of) : remote(std::move(of)) {}
+
+  std::mutex mutex_;
+  std::shared_ptr<const Clients> clients_;
+};
+
 // The remote as a whole, whichever of its nodes answers; those that were found to lead to another cluster are left out.
-// All callers share one client and its open connections for as long as the configuration stays the same.
 std::shared_ptr<client::StreamRequester> connect_to_remote(const zek_config::Remote& remote);
 
 // One node, wherever it leads: the first, or the one configured with exactly this address.

@@ -1,30 +1,20 @@
 #include "server/remotes/patience.hpp"
 
-#include "async/shared.hpp"
 #include "client/client_error.hpp"
-#include "server/remotes/connections.hpp"
 
 namespace server {
 namespace {
 
-using client::ApiRequester, client::ClientError, client::CollectedResponse;
-
-ClientError no_answer() { return {ClientError::TimedOut, "the remote doesn't answer"}; }
+using client::ApiRequester, client::CollectedResponse;
 
 // Owns what the call needs.
-Async<CollectedResponse> make_call(std::shared_ptr<ApiRequester> remote, std::string method, std::string path,
-                                   std::optional<std::string> body) {
-  co_return co_await remote->call(std::move(method), std::move(path), std::move(body));
-}
-
-// A remote that needs long for one answer may be quick with others.
-Async<void> look_for_sign_of_life(std::string id, std::shared_ptr<ApiRequester> remote) {
+Async<CollectedResponse> make_call(std::shared_ptr<ApiRequester> remote, Clock::duration limit, std::string method,
+                                   std::string path, std::optional<std::string> body) {
   try {
-    co_await async::with_time_limit(kPatience - 2 * kTurn, remote->call("GET", "/api2/extjs/version", {}));
+    co_return co_await async::with_time_limit(limit, remote->call(std::move(method), std::move(path), std::move(body)));
   } catch (const async::TimedOut&) {
-    note_silence({id});
-  } catch (const std::exception&) {  // the client has noted it
   }
+  std::rethrow_exception(no_answer());
 }
 
 Async<void> wait_until(const async::Latch& ended, Clock::time_point end) {
@@ -33,8 +23,8 @@ Async<void> wait_until(const async::Latch& ended, Clock::time_point end) {
 
 class PatientClient final : public ApiRequester {
  public:
-  PatientClient(std::string id, std::shared_ptr<ApiRequester> remote, Patience patience)
-      : id_(std::move(id)), remote_(std::move(remote)), patience_(patience) {}
+  PatientClient(std::shared_ptr<Silences> silences, std::shared_ptr<ApiRequester> remote, Patience patience)
+      : silences_(std::move(silences)), remote_(std::move(remote)), patience_(patience) {}
 
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override {
     auto own = co_await own_.acquire();  // first: who waits for it keeps no other remote waiting
@@ -42,27 +32,30 @@ class PatientClient final : public ApiRequester {
     auto place = std::make_shared<std::pair<Patience::Place, Patience::Place>>(std::move(own), std::move(all));
     const async::Loop loop = co_await boost::asio::this_coro::executor;
     std::shared_ptr<async::Run<CollectedResponse>> answer;
-    co_await patience_.wait(parts_of(id_, path), std::move(place), remote_, [&] {
-      answer = async::start(loop, make_call(remote_, std::move(method), std::move(path), std::move(body)));
+    co_await patience_.wait(silences_, path, std::move(place), [&] {
+      auto work = make_call(remote_, patience_.for_each(), std::move(method), path, std::move(body));
+      answer = async::start(loop, noted(silences_, path, std::move(work)));
       return answer->ended;
     });
     co_return std::move(answer->value());
   }
 
  private:
-  const std::string id_;
+  const std::shared_ptr<Silences> silences_;
   const std::shared_ptr<ApiRequester> remote_;
   const Patience patience_;
   const async::Semaphore own_{5};
 };
 
 }  // namespace
+
 std::shared_ptr<ApiRequester> Patience::connect(const zek_config::Remote& remote) const {
-  return connect(remote.id, connect_to_remote(remote));
+  return connect(Contact::with(remote)->silences, connect_to_remote(remote));
 }
 
-std::shared_ptr<ApiRequester> Patience::connect(std::string id, std::shared_ptr<ApiRequester> remote) const {
-  return std::make_shared<PatientClient>(std::move(id), std::move(remote), *this);
+std::shared_ptr<ApiRequester> Patience::connect(std::shared_ptr<Silences> silences,
+                                                std::shared_ptr<ApiRequester> remote) const {
+  return std::make_shared<PatientClient>(std::move(silences), std::move(remote), *this);
 }
 
 // Each who asks gets 20 of them, and fewer where many do.
@@ -71,30 +64,28 @@ Async<Patience::Place> Patience::place() {
   return places.acquire();
 }
 
-Async<void> Patience::wait(Parts parts, Place place, std::shared_ptr<ApiRequester> remote,
+Async<void> Patience::wait(std::shared_ptr<Silences> silences, std::string question, Place place,
                            std::function<async::Latch()> begin) const {
-  const std::string& id = parts.front();
-  const async::Loop loop = co_await boost::asio::this_coro::executor;
-  const bool is_short = for_each_ <= kPatience;
-  if (const auto silence = find_silence({id}); silence && is_short) {
+  const bool is_job = for_each_ > kPatience;  // which waits for everybody
+  std::optional<Silence> silence;
+  while (!is_job && (silence = silences->find(question))) {
     place.reset();
-    if (is_to_be_asked(id)) async::spawn(loop, look_for_sign_of_life(id, remote));
-    co_await wait_until(*silence, Clock::now() + kGlimpse);
-    if (!silence->is_set()) throw no_answer();
+    if (silence->is_yours) break;
+    co_await wait_until(silence->end, Clock::now() + kGlimpse);
+    if (!silence->end.is_set()) std::rethrow_exception(silence->error);
   }
   const auto start = Clock::now();
-  const bool is_slow = is_short && find_silence(parts);
-  const auto end = is_slow ? start + kGlimpse : std::max(std::min(end_, start + for_each_), start + kTurn);
-  const bool is_late = end <= start + kTurn;
-  const async::Latch ended = begin();
+  const bool is_late = end_ < start + kTurn;
+  const Clock::duration time = silence ? kGlimpse : is_late ? kTurn : std::min(end_ - start, for_each_);
+  const async::Latch answered = begin();
   // Late ones leave their places more quickly: nobody knows how many more are silent.
-  if (!is_slow) co_await wait_until(ended, start + (is_late ? kGlimpse : kTurn));
+  if (place) co_await wait_until(answered, start + (is_late ? kGlimpse : kTurn));
   place.reset();
-  if (!ended.is_set() && !is_late) async::spawn(loop, look_for_sign_of_life(id, std::move(remote)));
-  co_await wait_until(ended, end);
-  if (ended.is_set()) co_return;
-  note_silence(parts);
-  throw no_answer();
+  co_await wait_until(answered, start + time);
+  if (answered.is_set()) co_return;
+  if (silence) std::rethrow_exception(silence->error);
+  if (!is_late) silences->note(question, start, no_answer());
+  std::rethrow_exception(no_answer());
 }
 
 }  // namespace server

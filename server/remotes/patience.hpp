@@ -5,13 +5,11 @@
 //     return vxq::VxqClient(patience.connect(cluster))(vxq::list_sdn_zones, …);
 //   });
 //
-// Whoever is silent, as this list or anybody else has found out, holds it up no more, but is still asked behind its
-// back: as soon as he answers, all wait for him again.
+// A list waits 10 s for all answers, but only a moment for who is silent: for whom somebody has waited in vain since he
+// answered last. One call at a time finds out whether he is back; all wait for that one, and are told his last error.
 #pragma once
 #include "async/semaphore.hpp"
-#include "client/requester.hpp"
-#include "server/remotes/silence.hpp"
-#include "zek-config/remotes.hpp"
+#include "server/remotes/connections.hpp"
 
 namespace server {
 
@@ -25,15 +23,18 @@ class Patience {
   // A job's: as long as the client has.
   static Patience of_job() { return Patience(std::chrono::hours(24), std::chrono::hours(1)); }
 
+  Clock::duration for_each() const { return for_each_; }
+
   // The remote as connect_to_remote() has it. At most 20 calls are made at once for one caller, 5 of them to one
   // remote; those that take longer than a second don't count.
   std::shared_ptr<client::ApiRequester> connect(const zek_config::Remote& remote) const;
-  std::shared_ptr<client::ApiRequester> connect(std::string id, std::shared_ptr<client::ApiRequester> remote) const;
+  std::shared_ptr<client::ApiRequester> connect(std::shared_ptr<Silences> silences,
+                                                std::shared_ptr<client::ApiRequester> remote) const;
 
-  // The same for longer work, which `begin` starts and which goes on to its end.
+  // The same for any question, which `begin` asks and which goes on to its end: see noted().
   using Place = async::Semaphore::Permit;
   static Async<Place> place();
-  Async<void> wait(Parts parts, Place place, std::shared_ptr<client::ApiRequester> remote,
+  Async<void> wait(std::shared_ptr<Silences> silences, std::string question, Place place,
                    std::function<async::Latch()> begin) const;
 
  private:

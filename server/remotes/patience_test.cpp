@@ -10,63 +10,58 @@ using server::Clock, server::Patience;
 
 namespace {
 
-// Answers each call after a time, and tells what became of it as the client of a remote does.
-class Remote : public client::ApiRequester {
- public:
-  explicit Remote(std::string id) : id_(std::move(id)) {}
-
-  Async<CollectedResponse> call(std::string, std::string path, std::optional<std::string>) override {
-    const auto start = Clock::now();
-    co_await async::sleep(path == "/api2/extjs/version" ? 0ms : time);
-    server::note_outcome(server::parts_of(id_, path), start, error);
-    if (error) std::rethrow_exception(error);
+// Answers each call after a time.
+struct Remote : client::ApiRequester {
+  Async<CollectedResponse> call(std::string, std::string, std::optional<std::string>) override {
+    ++calls;
+    co_await async::sleep(time);
     co_return CollectedResponse{};
   }
 
+  const std::shared_ptr<server::Silences> silences = std::make_shared<server::Silences>("east");
   std::chrono::milliseconds time = 0ms;
-  std::exception_ptr error;
-
- private:
-  const std::string id_;
+  int calls = 0;
 };
 
-// A list without time: whether there is an answer, and after how many tenths of a second.
+// A list with little time: whether there is an answer, and after how many tenths of a second.
 Async<std::string> ask(std::shared_ptr<Remote> remote, std::string path = "nodes/a/status") {
   const auto start = Clock::now();
   const char* result = "silence";
   try {
-    co_await Patience(0s).connect("east", remote)->call("GET", "/api2/extjs/" + path, {});
+    co_await Patience(1500ms).connect(remote->silences, remote)->call("GET", "/api2/extjs/" + path, {});
     result = "answer";
   } catch (const Error&) {
   }
   co_return fmt::format("{} after {}", result, (Clock::now() - start) / 100ms);
 }
 
+// One call finds out whether a silence has ended, however often others ask meanwhile.
 Async<void> forget_silence() {
-  const auto remote = std::make_shared<Remote>("east");
-  remote->time = 1300ms;
-  EXPECT_EQ(co_await ask(remote), "silence after 10");
-  EXPECT_EQ(co_await ask(remote), "silence after 2");
+  const auto remote = std::make_shared<Remote>();
+  remote->time = 2800ms;
+  EXPECT_EQ(co_await ask(remote), "silence after 15");
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(co_await ask(remote), "silence after 2");
+  EXPECT_EQ(remote->calls, 2);
   remote->time = 0ms;
-  EXPECT_EQ(co_await ask(remote, "nodes/b/status"), "answer after 0");
-  co_await async::sleep(1500ms);
+  co_await async::sleep(200ms);
+  EXPECT_TRUE((co_await ask(remote)).starts_with("answer"));  // it began just before the late answer to the first call
   remote->time = 800ms;
   EXPECT_EQ(co_await ask(remote), "answer after 8");
+  EXPECT_EQ(co_await ask(remote, "nodes/b/status"), "answer after 8");
 }
 
 TEST(Patience, SilenceIsForgottenWhenItEnds) { async::run(forget_silence()); }
 
 Async<void> leave_places() {
   const Patience patience;
-  const auto silent = std::make_shared<Remote>("silent");
-  silent->time = 1h;
-  const auto call = [&](std::string id, std::shared_ptr<Remote> remote) -> Async<void> {
-    co_await patience.connect(id, remote)->call("GET", "/api2/extjs/nodes", {});
+  const auto call = [&](std::chrono::milliseconds time) -> Async<void> {
+    const auto remote = std::make_shared<Remote>();
+    remote->time = time;
+    co_await patience.connect(remote->silences, remote)->call("GET", "/api2/extjs/nodes", {});
   };
   std::vector<Async<void>> calls;
-  for (int i = 0; i < 20; ++i) calls.push_back(call(fmt::format("silent{}", i), silent));
-  const auto first =
-      co_await async::race(async::all(std::move(calls)), call("lively", std::make_shared<Remote>("lively")));
+  for (int i = 0; i < 20; ++i) calls.push_back(call(1h));
+  const auto first = co_await async::race(async::all(std::move(calls)), call(0ms));
   EXPECT_EQ(first.index(), 1u);
 }
 
@@ -88,7 +83,7 @@ Async<int> most_at_once(int remotes) {
   std::vector<std::shared_ptr<client::ApiRequester>> clients;
   std::vector<Async<CollectedResponse>> calls;
   for (int remote = 0; remote < remotes; ++remote) {
-    clients.push_back(patience.connect(fmt::format("remote{}", remote), counting));
+    clients.push_back(patience.connect(std::make_shared<server::Silences>("remote"), counting));
     for (int call = 0; call < 8; ++call) calls.push_back(clients.back()->call("GET", "/", {}));
   }
   co_await async::all(std::move(calls));
@@ -100,27 +95,26 @@ TEST(Patience, AsksOnlySoManyAtOnce) {
   EXPECT_EQ(async::run(most_at_once(9)), 20);
 }
 
-// Which parts an outcome after more than a second makes silent.
-std::string blamed(std::chrono::milliseconds time, std::exception_ptr error) {
-  const auto parts = server::parts_of("west", "/api2/extjs/nodes/a/qemu/100/status/current?x=1");
-  server::note_outcome(parts, Clock::now(), nullptr);
-  server::note_outcome(parts, Clock::now() - time, error);
-  std::string silent;
-  for (const std::string& part : parts)
-    if (server::find_silence({part})) silent += part + " ";
-  return silent;
+// What is silent after a question has failed, or was answered, so late; `quiet` says that nothing else was heard.
+std::string blamed(std::chrono::milliseconds time, std::exception_ptr error, bool quiet = false) {
+  server::Silences silences("west");
+  if (!quiet) silences.note_answer();
+  silences.note("/api2/extjs/nodes/a/qemu/100/status/current?x=1", Clock::now() - time, error);
+  for (std::string part : {"", "nodes/a", "nodes/a/qemu/100"})
+    if (silences.find(part)) return part.empty() ? "west" : part;
+  return "nobody";
 }
 
-TEST(Silence, WhoDoesNotAnswerIsToldFromHisError) {
+TEST(Silences, AreToldFromWhatComesOfQuestions) {
   const auto error = [](auto failure) { return std::make_exception_ptr(failure); };
   const auto off = error(ClientError::api(595, "no route to host")),
              none = error(ClientError(ClientError::Connect, ""));
-  EXPECT_EQ(blamed(2s, error(ClientError::api(500, "no"))), "");
-  EXPECT_EQ(blamed(2s, off), "west/nodes/a ");
-  EXPECT_EQ(blamed(2s, none), "west ");
-  EXPECT_EQ(blamed(0s, none), "");
-  EXPECT_EQ(blamed(2s, error(ClientError(ClientError::TimedOut, ""))), "west/nodes/a/qemu/100 ");
-  EXPECT_EQ(blamed(11s, nullptr), "west/nodes/a/qemu/100 ");
+  EXPECT_EQ(blamed(2s, error(ClientError::api(500, "no"))), "nobody");
+  EXPECT_EQ(blamed(2s, off, true), "nodes/a");
+  EXPECT_EQ(blamed(2s, none, true), "west");
+  EXPECT_EQ(blamed(2s, none), "nodes/a/qemu/100");
+  EXPECT_EQ(blamed(0s, none, true), "nobody");
+  EXPECT_EQ(blamed(10s, nullptr), "nodes/a/qemu/100");
 }
 
 }  // namespace

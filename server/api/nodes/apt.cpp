@@ -62,7 +62,7 @@ struct UpdateDatabase : AtHost {
 
 // Requests that come together share a pass over all packages.
 Async<std::shared_ptr<const apt::PackageLists>> read_package_lists() {
-  static async::Shared<apt::PackageLists> lists;
+  static async::Shared lists;
   return lists.get(async::blocking([] {
     apt::PackageLists found = apt::read_package_lists();
     try {

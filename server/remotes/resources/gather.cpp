@@ -63,73 +63,21 @@ Async<CachedResources> fetch_for_cache(Remote remote) {
   co_return CachedResources{co_await fetch_remote_resources(std::move(remote)), 0};
 }
 
-// A fetch that several lists may wait for. It runs to its end even when all of them have gone.
-struct Fetch {
-  std::shared_ptr<async::Run<std::vector<Resource>>> run;
-  std::size_t waiting = 0;
-  std::mutex mutex = {};  // guards the end
-
-  // The last of those who wait gets the list itself.
-  std::vector<Resource> take() {
-    std::lock_guard lock(mutex);
-    auto& resources = run->value();
-    return --waiting == 0 ? std::move(resources) : resources;
-  }
-};
-
-// The answer to it ends the fetch.
-Parts last_call(const Remote& remote) {
-  const bool is_cluster = remote.type == zek::RemoteType::vxq;
-  return parts_of(remote.id, is_cluster ? "cluster/resources" : "status/datastore-usage");
+Async<std::vector<Resource>> fetch_and_store(Remote remote) {
+  co_return (co_await cached_or_fetched(remote_cache(remote), kCacheKey, "", 0, fetch_for_cache(remote))).resources;
 }
 
-class Fetches {
- public:
-  Async<std::vector<Resource>> join(Remote remote, Patience patience, Patience::Place place) {
-    const auto connection = co_await async::blocking([remote] { return connect_to_remote(remote); });
-    std::shared_ptr<Fetch> fetch;
-    co_await patience.wait(last_call(remote), std::move(place), connection, [&] {
-      fetch = find_or_begin(remote);
-      return fetch->run->ended;
-    });
-    co_return fetch->take();
-  }
-
- private:
-  // The one that goes on for a remote with just this configuration, or a new one.
-  std::shared_ptr<Fetch> find_or_begin(const Remote& remote) {
-    std::string key = schema::write_json(remote);
-    std::lock_guard lock(mutex_);
-    auto known = under_way_.find(key);
-    if (known == under_way_.end()) {
-      auto work = async::start(async::next_loop(), run(key, remote));
-      known = under_way_.emplace(std::move(key), new Fetch{std::move(work)}).first;
-    }
-    ++known->second->waiting;
-    return known->second;
-  }
-
-  Async<std::vector<Resource>> run(std::string key, Remote remote) {
-    struct End {
-      Fetches& all;
-      const std::string& key;
-      ~End() {
-        std::lock_guard lock(all.mutex_);
-        all.under_way_.erase(key);
-      }
-    } end{*this, key};
-    const auto start = Clock::now();
-    try {
-      co_return (co_await cached_or_fetched(remote_cache(remote), kCacheKey, "", 0, fetch_for_cache(remote))).resources;
-    } catch (const std::exception&) {
-      if (Clock::now() - start > kTurn) note_silence(last_call(remote));  // the next lists don't wait for it
-      throw;
-    }
-  }
-
-  std::mutex mutex_;
-  std::map<std::string, std::shared_ptr<Fetch>> under_way_;
-};
+// Lists that come together share one fetch, which runs to its end even when all of them have gone.
+Async<std::vector<Resource>> join_fetch(Remote remote, Patience patience, Patience::Place place) {
+  const auto contact = Contact::with(remote);
+  std::shared_ptr<async::Run<std::vector<Resource>>> fetch;
+  co_await patience.wait(contact->silences, kCacheKey, std::move(place), [&] {
+    fetch = contact->questions.join(noted(contact->silences, kCacheKey, fetch_and_store(remote)), kCacheKey,
+                                    contact->silences->oldest_question());
+    return fetch->ended;
+  });
+  co_return fetch->take();
+}
 
 // Why there are no resources: the error that is being handled.
 std::string failure() {
@@ -199,8 +147,7 @@ std::optional<RemoteResourcesEntry> ResourcePlan::known(const Remote& remote) co
 Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, Patience patience, Patience::Place place) const {
   RemoteResourcesEntry entry{remote, {}, {}};
   try {
-    static Fetches fetches;
-    entry.resources = co_await fetches.join(remote, patience, std::move(place));
+    entry.resources = co_await join_fetch(remote, patience, std::move(place));
     co_return entry;
   } catch (const std::exception&) {
     entry.error = failure();
