@@ -10,7 +10,7 @@ from pathlib import Path
 
 from tests.console import run, wait_for
 
-KEY = "c2VjcmV0IG9mIHRoZSB6b25l"  # of the zone
+KEY = "c2VjcmV0IG9mIHRoZSB6b25lLCBvZiAzMiBieXRlcyE="  # of the zone
 BINDING = {"eab_kid": "customer-1", "eab_hmac_key": "c2VjcmV0LW9mLXRoZS1jdXN0b21lci1vZi0zMi1ieXRlcw"}
 DIRECTORY = "https://127.0.0.1:14000/dir"
 MANAGEMENT = "https://127.0.0.1:15000"
