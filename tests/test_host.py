@@ -117,7 +117,7 @@ def test_a_crowd_of_readers_leaves_the_log_to_others(console, client):
 def test_logs_and_the_report(client):
     stand_in("journalctl", r'echo "$@"; printf "bad \377\r\n"; seq 3 200000')
     stand_in("quorvex-logcat", 'echo "given: $*"')
-    log = client.request("GET", f"{HOST}/syslog", start=2, limit=2, service="a b", since="2026-01-01").json
+    log = client.request("GET", f"{HOST}/syslog", start=3, limit=2, service="a b", since="2026-01-01").json
     assert (log["total"], log["data"]) == (200000, [{"n": 3, "t": "3"}, {"n": 4, "t": "4"}])
     assert client.get(f"{HOST}/syslog", limit=2) == [
         {"n": 1, "t": "-o short --no-pager"}, {"n": 2, "t": "bad \N{REPLACEMENT CHARACTER}"}]

@@ -119,7 +119,7 @@ Async<std::vector<SyslogLine>> read_syslog(SyslogFilter filter, RpcEnvironment e
   };
   const auto page = std::make_shared<Page>(filter.start.value_or(0), std::min(filter.limit.value_or(50), kMostLines));
   const auto log = co_await LogReader::start(std::move(arguments), [page](std::string line) {
-    if (++page->total > page->start && page->lines.size() < page->limit)
+    if (++page->total >= page->start && page->lines.size() < page->limit)
       page->lines.push_back({page->total, std::move(line)});
   });
   while (co_await log->next()) {
