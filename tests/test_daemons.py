@@ -102,6 +102,15 @@ def test_nobody_keeps_the_daemons_from_starting(console):
     console.start()
 
 
+def test_a_broken_pam_keeps_no_other_realm_out(console):
+    included = Path("/etc/pam.d/common-auth")
+    text = included.read_text()
+    console.stop()
+    included.unlink()
+    console.start()
+    included.write_text(text)
+
+
 def test_nobody_else_commands_the_daemons(console, monkeypatch):
     commands = ("api", "run-job", "node-mapping"), ("priv", "worker-task-status", {})
     monkeypatch.setattr(console, "pid", {name: console.pid(name) for name in ("api", "priv")}.get)

@@ -135,7 +135,11 @@ std::unique_ptr<Authenticator> pam_authenticator() { return std::make_unique<Pam
 void keep_pam_modules() {
   static const pam_conv no_questions{converse, nullptr};
   static pam_handle_t* open_for_good = nullptr;
-  check(pam_start(kService, "root", &no_questions, &open_for_good), "error opening pam");
+  try {
+    check(pam_start(kService, "root", &no_questions, &open_for_good), "error opening pam");
+  } catch (const Error& error) {  // other realms don't need it
+    logging::error("{}", error.message());
+  }
 }
 
 }  // namespace auth_api
