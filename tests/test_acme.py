@@ -216,11 +216,10 @@ def install_certificate_for(client, days: int) -> None:
 
 
 def test_renewal_is_for_certificates_that_end_soon(client):
-    for days, state in ((31, None), (29, "OK")):
+    for days, is_due in ((31, False), (29, True)):
         install_certificate_for(client, days)
-        if state:
-            assert outcome(client, client.put(CERTIFICATE)) == (
-                "OK", ["No domains configured to be ordered from an ACME server.", "TASK OK"])
+        if is_due:
+            assert client.end_of(client.put(CERTIFICATE)) == "No domains configured to be ordered from an ACME server."
         else:
             assert "does not expire within the next 30 days" in client.refusal("PUT", CERTIFICATE)
 

@@ -88,7 +88,9 @@ def test_the_daily_job_refreshes_the_packages(console, client):
     assert run(PROGRAMS / "zek-daily-update").stdout.endswith("updating apt package database\n")
     task = next(task for task in client.get("nodes/localhost/tasks") if task["worker_type"] == "aptupdate")
     assert task["status"] == "OK"
-    stand_in("apt-get", "touch /run/updated; echo no network >&2; exit 100")
+    stand_in("apt-get", "echo no network >&2")
+    assert subprocess.run([PROGRAMS / "zek-daily-update"]).returncode == 1
+    stand_in("apt-get", "touch /run/updated; echo Hit:1 main; echo one source fails >&2; exit 100")
     with open("/dev/full", "w") as full:
         assert subprocess.run([PROGRAMS / "zek-daily-update"], stdout=full).returncode == 0
     assert Path("/run/updated").exists()

@@ -66,14 +66,18 @@ void store_package_state(const PackageLists& lists, bool notify) {
 
 void update_apt_database(UpdateDatabase options, std::function<bool()> is_given_up) {
   if (!options.quiet) logging::info("starting apt-get update");
-  const auto result = sys::execute(
-      {.arguments = {"apt-get", "update"}, .time_limit = std::chrono::hours(1), .is_given_up = std::move(is_given_up)});
+  const auto result = sys::execute({.arguments = {"apt-get", "update"},
+                                    .environment = {"LC_ALL=C"},
+                                    .time_limit = std::chrono::hours(1),
+                                    .is_given_up = std::move(is_given_up)});
   if (!options.quiet) logging::info("{}", result.output);
   if (WIFSIGNALED(result.wait_status)) throw Error("terminated by signal");
   // What could be fetched counts, so a source that fails is no reason to give up. APT's own exit code is often 0 then.
-  if (result.wait_status != 0 || !result.errors.empty())
-    logging::warn("{}", result.errors.empty() ? std::string_view("no error message") : result.errors);
+  const bool has_failed = result.wait_status != 0 || !result.errors.empty();
+  if (has_failed) logging::warn("{}", result.errors.empty() ? std::string_view("no error message") : result.errors);
   store_package_state(read_package_lists(), options.notify);
+  if (has_failed && !result.output.contains("Get:") && !result.output.contains("Hit:"))
+    throw Error("no package list could be fetched");
 }
 
 void update_apt_proxy_config(const std::optional<std::string>& proxy_url) {

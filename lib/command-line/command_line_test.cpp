@@ -264,7 +264,7 @@ TEST(CommandLine, RunsCommandsAndSaysWhatIsWrong) {
       {"help gue", 0, "Usage:\n\nguest back\nguest backup <guest> [{<disks>}] --keep <integer> (1 - 100) [OPTIONS]\n",
        ""},
       {"help --verbose no guest back", 0, "Usage: guest back\n", ""},
-      {"help guest gone", 0, "", "no such command 'guest gone'\n"},
+      {"help guest gone", 255, "", "Error: no such command 'guest gone'\n"},
   };
   for (const auto& [line, status, output, errors] : cases) {
     const Ended ended = run(line);

@@ -39,7 +39,7 @@ void print_cli_help(Help help, router::RpcEnvironment) {
   if (node->group()) expand_cli_aliases(words, node->group()->aliases);
   for (const std::string& word : words) {
     const NamedCommand* member = node->group() ? find_cli_command(*node->group(), word) : nullptr;
-    if (!member) return text::complain("no such command '{}{}'", prefix, word);
+    if (!member) throw Error("no such command '{}{}'", prefix, word);
     prefix += member->first + " ";
     node = &member->second;
   }

@@ -17,10 +17,7 @@ std::string account_in(const acme::AcmeCertificateConfig& config) {
 }
 
 Async<void> order(Task task, acme::AcmeCertificateConfig config) {
-  if (config.domains().empty()) {
-    logging::info("No domains configured to be ordered from an ACME server.");
-    co_return;
-  }
+  if (config.domains().empty()) throw Error("No domains configured to be ordered from an ACME server.");
   auto [account, plugins] = co_await async::blocking([name = account_in(config)] {
     return std::pair(acme::load_acme_account(name), acme::plugins_file.read().value);
   });
