@@ -229,5 +229,6 @@ def test_installations_of_earlier_versions_are_taken_over(client):
     assert client.get("auto-install/installations")[0]["uuid"] == "00000000-0000-0000-0000-000000000000"
     assert not older.exists()
     older.write_text("[")
+    (INSTALLATIONS / "emptied-by-a-crash.json").touch()
     assert client.get("auto-install/installations")[0]["received-at"] == 1
     assert older.with_suffix(".json.broken").read_text() == "["

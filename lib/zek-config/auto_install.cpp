@@ -82,7 +82,8 @@ std::vector<Installation> read_installations() {
   std::error_code error;
   for (const fs::directory_entry& entry : fs::directory_iterator(kInstallations, error)) {
     if (entry.path().extension() != ".json") continue;
-    if (const auto text = sys::read_file_if_exists(entry.path()))  // it may have been removed just now
+    const auto text = sys::read_file_if_exists(entry.path());
+    if (text && !text->empty())  // it may have been removed just now, or emptied by a crash of the host
       installations.push_back(parse(entry.path(), *text));
   }
   if (error && error != std::errc::no_such_file_or_directory)
