@@ -27,6 +27,8 @@ def test_only_an_installation_starts_the_daemons():
     assert start_and_reload("preinst install", "postinst configure ") == started
     assert start_and_reload("prerm upgrade 2", "preinst upgrade 1", "postrm upgrade 2", "postinst configure 1") == reloaded
     assert start_and_reload("postinst triggered /usr/lib/security") == ["reload zek-privd.service"]
+    stand_in("systemctl", f'case "$*" in *is-active*) exit 1 ;; start*) echo "$*" >>{ASKED} ;; esac')
+    assert start_and_reload("postinst configure 1") == ["start zek-privd.service", "start zek-apid.service"]  # had failed
     start_and_reload("prerm remove", "postrm remove")
     assert start_and_reload("preinst install 2", "postinst configure 2") == started
 
