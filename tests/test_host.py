@@ -235,6 +235,30 @@ def test_a_reload_says_what_it_left_undone(network):
     assert client.log_of(task)[-2] == "'eth0' is still in another state than its configuration describes: address"
 
 
+def test_an_alias_prevents_no_reload(network):
+    with INTERFACES.open("a") as file:
+        file.write("\nauto eth0:1\niface eth0:1 inet static\n    address 192.0.2.9/24\n")
+    assert apply(network) == "OK"
+
+
+def test_dhcp_needs_its_client_which_outlives_the_daemon(network):
+    client = network
+    Path("/sbin/dhclient").unlink(missing_ok=True)
+    INTERFACES.write_text("auto lo\niface lo inet loopback\n\niface eth0 inet dhcp\n")
+    client.put(f"{HOST}/network/eth0", comments="has another client")
+    assert "needs dhclient" in client.refusal("PUT", f"{HOST}/network/eth1", method="dhcp")
+    stand_in("dhclient", "")
+    client.put(f"{HOST}/network/eth1", method="dhcp")
+    client.delete(f"{HOST}/network")
+
+    systemd, scopes = Path("/run/systemd/system"), Path("/run/scopes")
+    systemd.mkdir(parents=True)
+    stand_in("systemd-run", f'echo "$3" >>{scopes}; [ "$1 $2" = "--quiet --scope" ] && shift 2 && exec "$@"')
+    assert apply(client) == "OK"
+    assert scopes.read_text() == "ifreload\nifreload\n"
+    systemd.rmdir()
+
+
 def test_a_reload_waits_for_the_one_that_runs(network):
     client = network
     with INTERFACES.open("a") as file:

@@ -79,6 +79,13 @@ std::string run(const sys::Command& command) {
   return std::move(output.output);
 }
 
+// A DHCP client that the command starts must outlive this daemon, with which all that is left of its service ends.
+std::vector<std::string> beside_this_service(std::vector<std::string> command) {
+  if (::access("/run/systemd/system", F_OK) == 0)
+    command.insert(command.begin(), {"systemd-run", "--quiet", "--scope"});
+  return command;
+}
+
 // Waits for others who are changing the network just now, but not for ever.
 void reload(std::vector<std::string> command, const std::function<bool()>& is_given_up) {
   constexpr int kAnotherOneRuns = 89;
@@ -94,22 +101,35 @@ void reload(std::vector<std::string> command, const std::function<bool()>& is_gi
   } while (must_wait);
 }
 
-// Some changes need more than a reload.
+// Some changes need more than a reload. Where ifupdown2 can't tell, as with a template's lines, there are none.
 Differences differences_from(std::string_view text) {
   sys::Command command{.arguments = {"ifquery", "-c", "-o", "json"}, .accepts = [](int code) { return code == 1; }};
   const std::size_t options = command.arguments.size();
   for (const auto& [name, interface] : parse_interfaces(text, read_link_table()).as_read)
-    if (interface.autostart || interface.active) command.arguments.push_back(name);
+    if ((interface.autostart || interface.active) && interface.type != InterfaceType::alias)
+      command.arguments.push_back(name);
   if (command.arguments.size() == options) return {};
 
   Differences differences;
-  for (const JsonValue& stanza : json::parse(run(command))) {
+  const std::string answer = run(command);
+  if (answer.empty()) return {};
+  for (const JsonValue& stanza : json::parse(answer)) {
     if (stanza.at("status") != "fail") continue;
     auto& attributes = differences[stanza.at("name")];
     for (const auto& [name, states] : stanza.at("config_status").items())
       if (states == "fail" || std::ranges::count(states, "fail")) attributes.insert(name);
   }
   return differences;
+}
+
+// ifupdown2 starts this DHCP client and no other, and takes an interface's addresses away before it finds none.
+std::set<std::string> faults_on_host(const NetworkConfig& config) {
+  std::set<std::string> faults = faults_of(config);
+  if (::access("/sbin/dhclient", X_OK) == 0) return faults;
+  for (const auto& [name, interface] : config.interfaces)
+    if (interface.method == ConfigMethod::dhcp || interface.method6 == ConfigMethod::dhcp)
+      faults.insert(fmt::format("interface '{}' - DHCP needs dhclient, which is not installed", name));
+  return faults;
 }
 
 }  // namespace
@@ -125,9 +145,9 @@ void edit_network_config(const std::optional<std::string>& digest, const std::fu
   const bool is_first = !read_if_exists(kPendingFile);
   CurrentConfig current = read_network_config();
   config::check_digest(digest, current.digest);
-  const std::set<std::string> known_faults = faults_of(current.config);
+  const std::set<std::string> known_faults = faults_on_host(current.config);
   change(current.config);
-  for (const std::string& fault : faults_of(current.config))
+  for (const std::string& fault : faults_on_host(current.config))
     if (!known_faults.contains(fault)) throw Error("{}", fault);
   if (is_first) sys::replace_file_atomically(kBaseFile, current.digest, file_options(), true);
   sys::replace_file_atomically(kPendingFile, write_interfaces(current.config), file_options(), true);
@@ -169,7 +189,7 @@ Differences network_reload(const std::function<bool()>& is_given_up) {
   std::exception_ptr error;
   const std::vector<std::string> commands[] = {{"ifreload", "-a"}, {"ifreload", "--allow", "hotplug"}};
   for (const auto& command : commands) try {
-      reload(command, is_given_up);
+      reload(beside_this_service(command), is_given_up);
     } catch (const Error&) {
       if (!error) error = std::current_exception();
     }

@@ -76,6 +76,8 @@ class Stanzas {
     const auto old = statements(before), fresh = statements(now_);
     for (std::size_t i = 0; i < fresh.size(); ++i)
       if (fresh[i].text != old[i].text) say(fresh[i]);
+    for (const bool inet6 : {false, true})
+      if (has_only_dhcp(now_, inet6) && !has_only_dhcp(before, inet6)) join_stanzas(inet6);
     if (!now_.autostart || before.autostart) return;
     const auto header = std::ranges::find_if(file_, [&](const FileLine& line) { return line.interface == now_.name; });
     file_.insert(header, FileLine{fmt::format("auto {}\n", now_.name)});
@@ -137,6 +139,23 @@ class Stanzas {
     std::erase_if(file_, is_other);
     for (FileLine& line : moved) line.in_inet6 = !inet6;
     file_.insert(stanza(!inet6), moved.begin(), moved.end());
+  }
+
+  static bool has_only_dhcp(const Interface& interface, bool inet6) {
+    const auto other = inet6 ? interface.method : interface.method6;
+    return (inet6 ? interface.method6 : interface.method) == ConfigMethod::dhcp &&
+           !(inet6 ? interface.cidr : interface.cidr6) &&
+           (other == ConfigMethod::manual || other == ConfigMethod::fixed);
+  }
+
+  // ifupdown2 would wait for DHCP of both kinds, or of none, if there were a stanza for the other one.
+  void join_stanzas(bool inet6) {
+    FileLines moved;
+    std::ranges::copy_if(file_, std::back_inserter(moved),
+                         [&](const FileLine& line) { return is_in(line, !inet6) && line.tells != "iface"; });
+    std::erase_if(file_, [&](const FileLine& line) { return is_in(line, !inet6); });
+    for (FileLine& line : moved) line.in_inet6 = inet6;
+    file_.insert(end_of(inet6), moved.begin(), moved.end());
   }
 
   void say(const Statement& statement) {

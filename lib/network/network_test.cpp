@@ -150,6 +150,9 @@ iface lan inet static
   netmask 24
 iface dsl inet ppp
   provider dsl
+iface dmz inet6 static
+  mtu 1400
+iface dmz inet static
 iface bond1 inet manual
   bond-mode 4
   bond-xmit-hash-policy encap2+3
@@ -161,7 +164,8 @@ iface bond1 inet manual
       {"eth1", R"({"mtu": 1400})", "", "\tmtu 1400\n"},
       {"eth1", R"({"cidr": "192.0.2.3/25"})", "  address 192.0.2.2/24\n  broadcast 192.0.2.255\n",
        "\taddress 192.0.2.3/25\n"},
-      {"eth1", R"({"delete": ["cidr"]})", "  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n", ""},
+      {"eth1", R"({"delete": ["cidr"]})",
+       "iface eth1 inet static\n  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n", ""},
       {"br1", R"({"cidr": "192.0.2.9/25"})", "iface br1 inet manual\n  address 192.0.2.9\n  netmask 24\n",
        "iface br1 inet static\n\taddress 192.0.2.9/25\n"},
       {"eth1", R"({"autostart": false})", "auto lo eth1\n", "auto lo\n"},
@@ -171,8 +175,7 @@ iface bond1 inet manual
        "iface eth1 inet static\n  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n",
        "iface eth1 inet dhcp\n"},
       {"eth1", R"({"delete": ["method"]})",
-       "iface eth1 inet static\n  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n",
-       "iface eth1 inet manual\n"},
+       "iface eth1 inet static\n  address 192.0.2.2/24\n  broadcast 192.0.2.255\n  scope link\n", ""},
       {"bond0", R"({"comments": "a", "bond_mode": "balance-alb", "bond-primary": "eth2"})", "", "#a\n"},
       {"bond0", R"({"bond_mode": "balance-rr"})",
        "  bond-mode balance-alb\n  bond-primary eth2\n  bond-xmit_hash-policy layer2\n", "\tbond-mode balance-rr\n"},
@@ -183,7 +186,8 @@ iface bond1 inet manual
        "iface wan inet static\n\taddress 192.0.2.13/24\n"},
       {"lan", R"({"cidr": "192.0.2.13/24"})", "  address 192.0.2.11\n  netmask 24\n", "\taddress 192.0.2.13/24\n"},
       {"wan", R"({"method6": "dhcp"})", "iface wan inet6 auto\n", "iface wan inet6 dhcp\n"},
-      {"wan", R"({"delete": ["method6"]})", "iface wan inet6 auto\n", "iface wan inet6 manual\n"},
+      {"wan", R"({"delete": ["method6"]})", "iface wan inet6 auto\n", ""},
+      {"dmz", R"({"method": "dhcp"})", "iface dmz inet6 static\niface dmz inet static\n", "iface dmz inet dhcp\n"},
       {"dsl", R"({"method6": "dhcp"})", "", "\niface dsl inet6 dhcp\n\n"},
       {"bond1", R"({"bond_mode": "802.3ad", "comments": "a"})", "", "#a\n"},
       {"bond1", R"({"bond_mode": "802.3ad", "bond_xmit_hash_policy": "layer2"})", "  bond-xmit-hash-policy encap2+3\n",
@@ -318,6 +322,9 @@ TEST(Rules, KeepTheConfigurationWhole) {
   EXPECT_EQ(update("eth1", {{"mtu", 9000}}), "interface 'br0' - mtu 1500 is lower than 'eth1' - mtu 9000\n");
   EXPECT_EQ(update("eth1", {{"cidr6", "::2/64"}}),
             "addresses can't be changed beside 'iface eth1 inet6 auto' - give a new method, too");
+  const std::string beside = "interface 'br0' - DHCP can't stand beside a static address";
+  EXPECT_EQ(update("br0", {{"method", "dhcp"}, {"cidr6", "::2/64"}}), beside);
+  EXPECT_EQ(update("br0", {{"method6", "dhcp"}, {"cidr", "192.0.2.10/24"}}), beside);
   EXPECT_EQ(update("br0", {{"delete", {"slaves"}}}), "interface 'br0' is no bond (type is Bridge)");
   EXPECT_EQ(update("eth0", {{"type", "bond"}}), "got unexpected interface type (Bond != Eth)");
   EXPECT_EQ(update("eth5", JsonValue::object()), "interface 'eth5' does not exist.");

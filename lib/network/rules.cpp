@@ -176,6 +176,14 @@ void check_bridge_ports(const NetworkConfig& config, Faults& faults) {
     }
 }
 
+// ifupdown2 knows one method for each interface.
+void check_methods(const NetworkConfig& config, Faults& faults) {
+  for (const auto& [name, interface] : config.interfaces)
+    if ((interface.method == ConfigMethod::dhcp && interface.cidr6) ||
+        (interface.method6 == ConfigMethod::dhcp && interface.cidr))
+      faults.insert(fmt::format("interface '{}' - DHCP can't stand beside a static address", name));
+}
+
 }  // namespace
 
 void create_interface(NetworkConfig& config, const std::string& name, const InterfaceUpdater& given) {
@@ -247,6 +255,7 @@ std::set<std::string> faults_of(const NetworkConfig& config) {
   check_port_usage(config, faults);
   check_bond_slaves(config, faults);
   check_bridge_ports(config, faults);
+  check_methods(config, faults);
   return faults;
 }
 

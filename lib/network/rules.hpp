@@ -69,7 +69,8 @@ void create_interface(NetworkConfig& config, const std::string& name, const Inte
 // Deletes first: what is both deleted and given gets the given value.
 void update_interface(NetworkConfig& config, const std::string& name, const schema::Update<InterfaceUpdater>& changes);
 
-// Where ports and slaves are missing, belong to several interfaces or carry larger packets than these.
+// Where ports and slaves are missing, belong to several interfaces or carry larger packets than these, and where DHCP
+// stands beside a static address.
 std::set<std::string> faults_of(const NetworkConfig& config);
 
 }  // namespace network
