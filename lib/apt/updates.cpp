@@ -16,7 +16,7 @@ namespace apt {
 static constexpr Fields kState{field<&PkgState::notified>().null_when_unset(), field<&PkgState::package_status>()};
 constinit const RecordOf<PkgState> PkgState::record{kState};
 
-constinit const text::Regex package_name_pattern{R"(^[a-z0-9][-+.a-z0-9:]+$)"};
+constinit const text::Regex package_name_pattern{R"(^[a-z0-9][\-+.a-z0-9:]+$)"};
 
 namespace {
 

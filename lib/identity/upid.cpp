@@ -17,9 +17,8 @@
 namespace identity {
 
 constinit const text::Regex upid_pattern{
-    R"(^UPID:(?P<node>[a-zA-Z0-9]([a-zA-Z0-9\-]*[a-zA-Z0-9])?):(?P<pid>[0-9A-Fa-f]{8}):(?P<pstart>[0-9A-Fa-f]{8,9}):)"
-    R"((?P<task_id>[0-9A-Fa-f]{8,16}):(?P<starttime>[0-9A-Fa-f]{8}):(?P<wtype>[^:\s]+):(?P<wid>[^:\s]*):)"
-    R"((?P<authid>[^:\s]+):$)"};
+    R"(^UPID:[a-zA-Z0-9]([a-zA-Z0-9\-]*[a-zA-Z0-9])?:[0-9A-Fa-f]{8}:[0-9A-Fa-f]{8,9}:[0-9A-Fa-f]{8,16}:)"
+    R"([0-9A-Fa-f]{8}:[^:\s]+:[^:\s]*:[^:\s]+:$)"};
 
 namespace {
 

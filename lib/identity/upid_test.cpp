@@ -29,7 +29,6 @@ TEST(Upid, CreatedOnesReadBackTheSame) {
 }
 
 TEST(Upid, ParsesOnlyItsOwnForm) {
-  EXPECT_EQ(upid_pattern.pattern().size(), 227u);
   Upid upid = Upid::parse("UPID:n-1:0000000a:123456789:00000000000000FF:5F5E1000:t:\\x2D:u@r:");
   EXPECT_EQ(upid.pid, 10);
   EXPECT_EQ(upid.pstart, 0x123456789u);

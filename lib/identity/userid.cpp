@@ -6,7 +6,7 @@
 namespace identity {
 namespace {
 
-constinit const text::Regex kUserName{R"(^(?:[^\s:/[:cntrl:]]+)$)"};
+constinit const text::Regex kUserName{R"(^(?:[^\s:\/\x00-\x1F\x7F]+)$)"};
 
 std::size_t find_realm(std::string_view text) {
   std::size_t at = text.rfind('@');
@@ -16,11 +16,11 @@ std::size_t find_realm(std::string_view text) {
 
 }  // namespace
 
-constinit const text::Regex kUserIdPattern{R"(^(?:[^\s:/[:cntrl:]]+)@(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)$)"};
+constinit const text::Regex kUserIdPattern{R"(^(?:[^\s:\/\x00-\x1F\x7F]+)@(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)$)"};
 constinit const text::Regex kTokenIdPattern{
-    R"(^(?:[^\s:/[:cntrl:]]+)@(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)!(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)$)"};
+    R"(^(?:[^\s:\/\x00-\x1F\x7F]+)@(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)!(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)$)"};
 constinit const text::Regex kAuthIdPattern{
-    R"(^(?:(?:[^\s:/[:cntrl:]]+)@(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)(?:!(?:[A-Za-z0-9_][A-Za-z0-9._\-]*))?)$)"};
+    R"(^(?:(?:[^\s:\/\x00-\x1F\x7F]+)@(?:[A-Za-z0-9_][A-Za-z0-9._\-]*)(?:!(?:[A-Za-z0-9_][A-Za-z0-9._\-]*))?)$)"};
 
 Userid Userid::parse(std::string_view text) {
   std::size_t at = find_realm(text);

@@ -46,17 +46,17 @@ void check_vlan_tag(std::uint64_t tag) {
 
 }  // namespace
 
-constinit const text::Regex url_encoded_pattern{"^[-%a-zA-Z0-9_.!~*'()]*$"};
-constinit const text::Regex tag_pattern{R"(^(?i)[a-z0-9_][a-z0-9_\-+.]*$)"};
+constinit const text::Regex url_encoded_pattern{R"re(^[\-%a-zA-Z0-9_.!~*'\(\)]*$)re"};
+constinit const text::Regex tag_pattern{R"(^[a-zA-Z0-9_][a-zA-Z0-9_\-+.]*$)"};
 constinit const text::Regex cpu_set_pattern{R"(^(\s*\d+(-\d+)?\s*)(,\s*\d+(-\d+)?\s*)?$)"};
 constinit const text::Regex interface_name_pattern{R"(^[a-zA-Z][a-zA-Z0-9_]{1,20}([:\.]\d+)?$)"};
 constinit const text::Regex bridge_name_pattern{R"(^[-.\p{L}\p{M}\p{Nl}\p{Pc}\d]+$)"};
 constinit const text::Regex disk_size_pattern{R"(^(\d+(\.\d+)?)([KMGT])?$)"};
-constinit const text::Regex config_id_pattern{"^(?i:[a-z][a-z0-9_-]+)$"};
-constinit const text::Regex storage_id_pattern{R"(^(?i:[a-z][a-z0-9\-_.]*[a-z0-9])$)"};
+constinit const text::Regex config_id_pattern{R"(^[a-zA-Z][a-zA-Z0-9_\-]+$)"};
+constinit const text::Regex storage_id_pattern{R"(^[a-zA-Z][a-zA-Z0-9\-_.]*[a-zA-Z0-9]$)"};
 constinit const text::Regex time_zone_pattern{"^.*/.*$"};
 constinit const text::Regex isis_net_pattern{R"(^[a-fA-F0-9]{2}(\.[a-fA-F0-9]{4}){3,9}\.[a-fA-F0-9]{2}$)"};
-constinit const text::Regex unicast_mac_pattern{"^(?i)[a-f0-9][02468ace](?::[a-f0-9]{2}){5}$"};
+constinit const text::Regex unicast_mac_pattern{"^[a-fA-F0-9][02468aceACE](?::[a-fA-F0-9]{2}){5}$"};
 
 void verify_dns_name(std::string_view text) { require(schema::domain_pattern.matches(text), "not a valid dns name"); }
 

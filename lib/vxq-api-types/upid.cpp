@@ -9,8 +9,8 @@
 namespace vxq {
 
 constinit const text::Regex vxq_upid_pattern{
-    R"(^UPID:(?P<node>[a-zA-Z0-9]([a-zA-Z0-9\-]*[a-zA-Z0-9])?):(?P<pid>[0-9A-Fa-f]{8}):(?P<pstart>[0-9A-Fa-f]{8,9}):)"
-    R"((?P<starttime>[0-9A-Fa-f]{8}):(?P<wtype>[^:\s]+):(?P<wid>[^:\s]*):(?P<authid>[^:\s]+):$)"};
+    R"(^UPID:[a-zA-Z0-9]([a-zA-Z0-9\-]*[a-zA-Z0-9])?:[0-9A-Fa-f]{8}:[0-9A-Fa-f]{8,9}:[0-9A-Fa-f]{8}:)"
+    R"([^:\s]+:[^:\s]*:[^:\s]+:$)"};
 
 static std::uint64_t hex(std::string_view digits) {
   std::uint64_t value = 0;

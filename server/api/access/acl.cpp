@@ -66,7 +66,7 @@ struct UpdateAcl {
   bool is_deletion = false;
   std::optional<std::string> digest;
 
-  static constexpr text::Regex kGroupPattern{R"(^(?:[^\s:/[:cntrl:]]+)$)"};
+  static constexpr text::Regex kGroupPattern{R"(^(?:[^\s:\/\x00-\x1F\x7F]+)$)"};
   static constexpr StringSchema kGroup{.min_length = 3, .max_length = 64, .format = &kGroupPattern};
 
   static constexpr RecordOptions options{.description = "Update ACL"};
