@@ -5,10 +5,14 @@
 
 namespace api {
 
+constexpr router::ApiMethod returning(const schema::Schema& result, router::ApiMethod method) {
+  method.returns = &result;
+  return method;
+}
+
 template <class Result>
 constexpr router::ApiMethod returning(router::ApiMethod method) {
-  method.returns = schema::schema_of<Result>();
-  return method;
+  return returning(*schema::schema_of<Result>(), method);
 }
 
 }  // namespace api

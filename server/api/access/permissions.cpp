@@ -4,6 +4,7 @@
 #include "access-control/user_info.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/access/acl_path.hpp"
+#include "server/api/returning.hpp"
 
 using namespace router;
 using namespace schema;
@@ -65,11 +66,15 @@ std::map<std::string, PrivilegeMap> list_permissions(ListPermissions parameters,
 
 }  // namespace
 
-static constexpr ApiMethod kList = api_method<list_permissions>(
-    {.description = "List permissions of given or currently authenticated user / API token.\n\nOptionally limited to "
-                    "specific path.",
-     .access = &anybody,
-     .access_description = "Requires System.Audit on '/access', limited to own privileges otherwise."});
+static constexpr Schema kPermissions{
+    ObjectSchema{.description = "Map of ACL path to Map of privilege to propagate bit", .additional_properties = true}};
+static constexpr ApiMethod kList = returning(
+    kPermissions,
+    api_method<list_permissions>(
+        {.description = "List permissions of given or currently authenticated user / API token.\n\nOptionally limited "
+                        "to specific path.",
+         .access = &anybody,
+         .access_description = "Requires System.Audit on '/access', limited to own privileges otherwise."}));
 
 constinit const Router permissions{.get = &kList};
 
