@@ -115,13 +115,13 @@ void init_worker_tasks(const std::filesystem::path& base, const sys::CreateOptio
   own.release();  // for as long as the process lives
 }
 
-std::string spawn_worker_task(NewTask task, TaskBody body) {
+identity::Upid spawn_worker_task(NewTask task, TaskBody body) {
   auto own = std::make_shared<const Run>(task);
   async::spawn(async::with_task_log(async::next_loop(), own->log), run(own, std::move(body)));
-  return own->upid_text;
+  return own->worker->upid;
 }
 
-std::string spawn_blocking_task(NewTask task, BlockingTaskBody body) {
+identity::Upid spawn_blocking_task(NewTask task, BlockingTaskBody body) {
   return spawn_worker_task(std::move(task), [body = std::move(body)](std::shared_ptr<const WorkerTask> worker) {
     return run_blocking(std::move(worker), body);
   });
@@ -146,10 +146,9 @@ void abort_local_worker(const identity::Upid& upid) {
   task->abort_requested.set();
 }
 
-Async<TaskState> wait_for_end(std::string upid) {
-  const auto task = identity::Upid::parse(upid);
-  if (const auto running = find_running(task)) co_await running->ended.wait();
-  co_return co_await async::blocking([=] { return read_task_end_state(task); });
+Async<TaskState> wait_for_end(identity::Upid upid) {
+  if (const auto running = find_running(upid)) co_await running->ended.wait();
+  co_return co_await async::blocking([=] { return read_task_end_state(upid); });
 }
 
 bool upid_is_own_process(const identity::Upid& upid) {

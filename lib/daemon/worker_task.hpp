@@ -35,11 +35,11 @@ struct NewTask {
 // Starts a task and returns its identifier, which is in the task lists by then. What the body logs goes to the task's
 // log; an exception is its error. Blocks on the task lists, so coroutines call these within async::blocking().
 using TaskBody = std::function<Async<void>(std::shared_ptr<const WorkerTask>)>;
-std::string spawn_worker_task(NewTask task, TaskBody body);
+identity::Upid spawn_worker_task(NewTask task, TaskBody body);
 
 // The same for a body that blocks.
 using BlockingTaskBody = std::function<void(const WorkerTask&)>;
-std::string spawn_blocking_task(NewTask task, BlockingTaskBody body);
+identity::Upid spawn_blocking_task(NewTask task, BlockingTaskBody body);
 
 // Work that may be dropped anywhere, such as waiting for remotes: it ends with an error when the task is asked to stop.
 template <class T>
@@ -60,7 +60,7 @@ bool is_running_task(const identity::Upid& upid);
 void abort_local_worker(const identity::Upid& upid);
 
 // How a task of this process ended; waits until it has.
-Async<TaskState> wait_for_end(std::string upid);
+Async<TaskState> wait_for_end(identity::Upid upid);
 
 bool upid_is_own_process(const identity::Upid& upid);
 

@@ -57,13 +57,13 @@ class WorkerTaskTest : public testing::Test {
   }
 };
 
-Async<std::string> start(std::string type, TaskBody body) {
+Async<identity::Upid> start(std::string type, TaskBody body) {
   co_return co_await async::blocking(
       [type, body] { return spawn_worker_task({.worker_type = type, .worker_id = {}, .auth_id = "root@pam"}, body); });
 }
-std::string log_of(const std::string& upid) {
+std::string log_of(const identity::Upid& upid) {
   const sys::MayBlock on_a_loop;
-  std::string text = sys::read_file(upid_log_path(identity::Upid::parse(upid)));
+  std::string text = sys::read_file(upid_log_path(upid));
   std::string without_times;
   for (std::size_t line = 0; line < text.size(); line = text.find('\n', line) + 1)
     without_times += text.substr(line + (text[line] == ' ' ? 0 : 27),
@@ -132,8 +132,7 @@ Async<void> run_and_abort() {
   async::Latch end;
   std::move(socket).spawn(end);
 
-  auto text = co_await start("abort", until_aborted);
-  auto upid = identity::Upid::parse(text);
+  auto upid = co_await start("abort", until_aborted);
   EXPECT_THAT(list(true), ElementsAre("abort running"));
   EXPECT_TRUE(co_await query_worker_task_status(upid));
 
@@ -147,7 +146,7 @@ Async<void> run_and_abort() {
   EXPECT_TRUE(is_running_task(upid));
 
   send_worker_abort(upid);
-  co_await async::with_time_limit(5s, wait_for_end(text));
+  co_await async::with_time_limit(5s, wait_for_end(upid));
   EXPECT_FALSE(co_await query_worker_task_status(upid));
 
   auto refused = [&](JsonValue args) -> Async<std::string> {

@@ -60,7 +60,7 @@ std::optional<Secret> get_bind_password(const std::string& realm) {
   return Secret(found->second.get<std::string>());
 }
 
-std::string start_realm_sync(RealmSync sync, const identity::Authid& caller) {
+identity::Upid start_realm_sync(RealmSync sync, const identity::Authid& caller) {
   daemons::NewTask task{.worker_type = "realm-sync", .worker_id = sync.realm, .auth_id = caller.to_string()};
   logging::info("starting realm sync for {}", sync.realm);
   return daemons::spawn_worker_task(std::move(task), [sync = std::move(sync)](auto own) { return run(own, sync); });

@@ -1,5 +1,6 @@
 // Realms whose users are on an LDAP server.
 #pragma once
+#include "identity/upid.hpp"
 #include "ldap/sync.hpp"
 #include "server/auth/realms.hpp"
 
@@ -21,6 +22,6 @@ struct RealmSync {
 };
 
 // Starts the worker task and returns its identifier. Blocks.
-std::string start_realm_sync(RealmSync sync, const identity::Authid& caller);
+identity::Upid start_realm_sync(RealmSync sync, const identity::Authid& caller);
 
 }  // namespace auth

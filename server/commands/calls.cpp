@@ -33,10 +33,10 @@ Async<void> show(const ApiMethod& method, JsonValue parameters, RpcEnvironment e
 
 Async<void> run_task(const ApiMethod& method, JsonValue parameters, RpcEnvironment env) {
   const JsonValue upid = co_await call_method(method, std::move(parameters), std::move(env));
-  co_await wait_for_task(upid.get<std::string>());
+  co_await wait_for_task(identity::Upid::parse(upid.get_ref<const std::string&>()));
 }
 
-Async<void> wait_for_task(std::string upid) {
+Async<void> wait_for_task(identity::Upid upid) {
   const daemons::TaskState state = co_await daemons::wait_for_end(std::move(upid));
   if (state.kind == daemons::TaskState::kError) throw Error(state.message);
 }

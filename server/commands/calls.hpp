@@ -1,6 +1,7 @@
 // How commands call the API.
 #pragma once
 #include "command-line/output.hpp"
+#include "identity/upid.hpp"
 #include "router/method.hpp"
 
 namespace commands {
@@ -15,6 +16,6 @@ Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::
 
 // Starts a task by a method and waits for it; throws the error that it ends with.
 Async<void> run_task(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env);
-Async<void> wait_for_task(std::string upid);
+Async<void> wait_for_task(identity::Upid upid);
 
 }  // namespace commands

@@ -43,20 +43,20 @@ bool is_certificate_due() {
   return end && *end < sys::epoch_i64() + kThirtyDays;
 }
 
-std::string start_certificate_order(std::string worker_type, std::string auth_id) {
+identity::Upid start_certificate_order(std::string worker_type, std::string auth_id) {
   return daemons::spawn_worker_task(
       {.worker_type = std::move(worker_type), .worker_id = {}, .auth_id = std::move(auth_id)},
       [config = acme::certificate_config.read().value](Task task) { return order(std::move(task), config); });
 }
 
-std::optional<std::string> renew_certificate_if_due(std::string auth_id) {
+std::optional<identity::Upid> renew_certificate_if_due(std::string auth_id) {
   if (acme::certificate_config.read().value.domains().empty()) return {};
   if (is_certificate_due()) return start_certificate_order(kRenewedCertificate, std::move(auth_id));
   logging::info("Certificate does not expire within the next 30 days, not renewing.");
   return {};
 }
 
-std::string start_certificate_revocation(std::string auth_id) {
+identity::Upid start_certificate_revocation(std::string auth_id) {
   const std::string account = account_in(acme::certificate_config.read().value);
   const std::string certificate = read_certificate_info().pem.value();
   return daemons::spawn_worker_task({.worker_type = "acme-revoke-cert", .worker_id = {}, .auth_id = std::move(auth_id)},

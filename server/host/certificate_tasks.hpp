@@ -4,6 +4,8 @@
 #include <optional>
 #include <string>
 
+#include "identity/upid.hpp"
+
 namespace server {
 
 // Ends within 30 days.
@@ -12,12 +14,12 @@ bool is_certificate_due();
 // For the account and the names in the configuration. The type tells whether the certificate is new or renewed.
 inline constexpr const char* kNewCertificate = "acme-new-cert";
 inline constexpr const char* kRenewedCertificate = "acme-renew-cert";
-std::string start_certificate_order(std::string worker_type, std::string auth_id);
+identity::Upid start_certificate_order(std::string worker_type, std::string auth_id);
 
 // For the daily job: starts nothing unless the certificate is due and names are configured.
-std::optional<std::string> renew_certificate_if_due(std::string auth_id);
+std::optional<identity::Upid> renew_certificate_if_due(std::string auth_id);
 
 // A self-signed certificate takes the place of the revoked one.
-std::string start_certificate_revocation(std::string auth_id);
+identity::Upid start_certificate_revocation(std::string auth_id);
 
 }  // namespace server

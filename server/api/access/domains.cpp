@@ -45,7 +45,7 @@ std::vector<BasicRealmInfo> list_domains(NoParameters, RpcEnvironment env) {
   return list;
 }
 
-std::string sync_realm(SyncRealm parameters, RpcEnvironment env) {
+identity::Upid sync_realm(SyncRealm parameters, RpcEnvironment env) {
   identity::Authid caller = access_control::caller_of(env);
   auth::Realms realms = auth::domains_config.read().value;
   const auth::Realm* realm = realms.find(parameters.realm);

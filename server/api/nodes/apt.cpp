@@ -100,7 +100,7 @@ void refresh_apt_proxy() {
   set_apt_proxy(config);
 }
 
-std::string update_database(UpdateDatabase parameters, RpcEnvironment env) {
+identity::Upid update_database(UpdateDatabase parameters, RpcEnvironment env) {
   return daemons::spawn_blocking_task(
       {.worker_type = "aptupdate", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
       [=](const daemons::WorkerTask& task) {

@@ -49,11 +49,11 @@ Async<std::vector<keys::CertificateInfo>> upload(Upload parameters, RpcEnvironme
 
 Async<void> remove(Remove, RpcEnvironment) { return server::remove_certificate(); }
 
-std::string order(Order, RpcEnvironment env) {
+identity::Upid order(Order, RpcEnvironment env) {
   return server::start_certificate_order(server::kNewCertificate, access_control::caller_of(env).to_string());
 }
 
-std::string renew(Order parameters, RpcEnvironment env) {
+identity::Upid renew(Order parameters, RpcEnvironment env) {
   if (!server::is_certificate_due() && !parameters.force)
     throw Error("Certificate does not expire within the next 30 days and 'force' is not set.");
   return server::start_certificate_order(server::kRenewedCertificate, access_control::caller_of(env).to_string());

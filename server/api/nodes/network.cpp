@@ -123,7 +123,7 @@ void apply_changes(const daemons::WorkerTask& task) {
                   attributes.empty() ? "" : ": ", fmt::join(attributes, ", "));
 }
 
-std::string reload_network(AtHost, RpcEnvironment env) {
+identity::Upid reload_network(AtHost, RpcEnvironment env) {
   network::check_ifupdown2_installed();
   return daemons::spawn_blocking_task({"srvreload", "networking", access_control::caller_of(env).to_string()},
                                       apply_changes);

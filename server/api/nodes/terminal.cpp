@@ -44,7 +44,7 @@ struct StartTerminal : AtHost {
 struct NodeShellTicket {
   std::string user, ticket;
   std::uint16_t port = 0;
-  std::string upid;
+  identity::Upid upid;
 
   static constexpr RecordOptions options{.description = "Object with the user, ticket, port and upid"};
   static constexpr auto fields() {
@@ -133,7 +133,7 @@ NodeShellTicket start_terminal(StartTerminal parameters, RpcEnvironment env) {
   std::string ticket =
       auth_api::new_terminal_ticket().sign(auth_api::keyring(), auth_api::terminal_binding(user, kPath, port));
   const sys::Command shell = termproxy(listener, ticket, command);
-  std::string upid = daemons::spawn_worker_task(
+  identity::Upid upid = daemons::spawn_worker_task(
       {"termproxy", {}, user.to_string()},
       [shell](std::shared_ptr<const daemons::WorkerTask> task) { return run_terminal(std::move(task), shell); });
   return {std::string(user.name()), std::move(ticket), port, std::move(upid)};

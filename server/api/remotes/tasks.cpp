@@ -175,7 +175,7 @@ std::vector<Remote> select_remotes(const std::optional<std::vector<std::string>>
   return selected;
 }
 
-std::string refresh_remote_tasks(RefreshRemoteTasks parameters, RpcEnvironment env) {
+identity::Upid refresh_remote_tasks(RefreshRemoteTasks parameters, RpcEnvironment env) {
   return daemons::spawn_worker_task(
       {.worker_type = "refresh-remote-tasks", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
       [remotes = select_remotes(parameters.remotes, env)](auto task) {

@@ -23,7 +23,7 @@ zek::UpdateSummary get_summary(NoParameters, RpcEnvironment env) {
   return read_cached_update_summary(modifiable_remotes(env));
 }
 
-std::string refresh(NoParameters, RpcEnvironment env) {
+identity::Upid refresh(NoParameters, RpcEnvironment env) {
   return daemons::spawn_worker_task(
       {.worker_type = "refresh-remote-updates", .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
       [remotes = modifiable_remotes(env)](auto task) {

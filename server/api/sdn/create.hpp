@@ -9,8 +9,8 @@ namespace api {
 inline constexpr schema::IntegerSchema kVxlanId{.description = "VXLAN VNI", .minimum = 1, .maximum = 0xFFFFFF};
 
 // Returns the identifier of the task that makes the edits.
-inline std::string start_sdn_transaction(const char* worker_type, std::vector<server::SdnEdit> edits,
-                                         const router::RpcEnvironment& env) {
+inline identity::Upid start_sdn_transaction(const char* worker_type, std::vector<server::SdnEdit> edits,
+                                            const router::RpcEnvironment& env) {
   return daemons::spawn_worker_task(
       {.worker_type = worker_type, .worker_id = {}, .auth_id = access_control::caller_of(env).to_string()},
       [edits = std::move(edits)](auto task) { return server::run_sdn_transaction(std::move(task), edits); });

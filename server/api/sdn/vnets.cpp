@@ -37,7 +37,7 @@ struct CreateVnet {
   }
 };
 
-std::string create_vnet(CreateVnet parameters, RpcEnvironment env) {
+identity::Upid create_vnet(CreateVnet parameters, RpcEnvironment env) {
   std::vector<server::SdnEdit> edits;
   for (const auto& [remote, zone] : parameters.remotes)
     edits.push_back(

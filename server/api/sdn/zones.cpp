@@ -45,7 +45,7 @@ struct CreateZone {
   }
 };
 
-std::string create_zone(CreateZone parameters, RpcEnvironment env) {
+identity::Upid create_zone(CreateZone parameters, RpcEnvironment env) {
   std::vector<server::SdnEdit> edits;
   for (const auto& [controller, remote] : parameters.remotes) {
     const vxq::CreateSdnZone zone{.controller = controller,

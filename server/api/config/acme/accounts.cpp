@@ -90,7 +90,7 @@ std::vector<std::string> contact_urls(const Contact& contact) {
   return urls;
 }
 
-std::string start_task(const char* type, std::string name, const RpcEnvironment& env, daemons::TaskBody body) {
+identity::Upid start_task(const char* type, std::string name, const RpcEnvironment& env, daemons::TaskBody body) {
   return daemons::spawn_worker_task({type, std::move(name), access_control::caller_of(env).to_string()},
                                     std::move(body));
 }
@@ -114,7 +114,7 @@ Async<AcmeAccountFile> create_at_authority(const Register& wanted) {
   co_return co_await client.create_account(contact_urls(wanted.contact), wanted.tos_url, std::move(binding));
 }
 
-std::string register_account(Register parameters, RpcEnvironment env) {
+identity::Upid register_account(Register parameters, RpcEnvironment env) {
   if (parameters.eab_kid.has_value() != parameters.eab_hmac_key.has_value())
     throw Error::http(400, "either both or none of 'eab_kid' and 'eab_hmac_key' have to be set.");
   if (acme::account_exists(parameters.name)) throw Error::http(400, "account {} already exists", parameters.name);
@@ -134,7 +134,7 @@ Async<acme::AccountData> change_at_authority(const AcmeAccountFile& account, std
   co_return co_await client.update_account(std::move(changes));
 }
 
-std::string update_account(UpdateAccount parameters, RpcEnvironment env) {
+identity::Upid update_account(UpdateAccount parameters, RpcEnvironment env) {
   return start_task("acme-update", parameters.name, env, [parameters](Task task) -> Async<void> {
     logging::info("Update ACME account '{}'...", parameters.name);
     AcmeAccountFile account = co_await async::blocking([=] { return acme::load_acme_account(parameters.name); });
@@ -148,7 +148,7 @@ std::string update_account(UpdateAccount parameters, RpcEnvironment env) {
   });
 }
 
-std::string deactivate_account(DeactivateAccount parameters, RpcEnvironment env) {
+identity::Upid deactivate_account(DeactivateAccount parameters, RpcEnvironment env) {
   return start_task("acme-deactivate", parameters.name, env, [parameters](Task task) -> Async<void> {
     const std::string& name = parameters.name;
     logging::info("Deactivate ACME account '{}'...", name);
