@@ -62,3 +62,13 @@ def test_answers_are_what_was_promised(console, client, simulation):
              if data is not None and not path.endswith("/pending")]  # whose values are of any type
     broken = run(PROGRAMS / "list-routes", "check", input="\n".join(lines)).stdout
     assert not broken, broken
+
+
+def test_patterns_mean_the_same_to_browsers_and_programs(console):
+    """Forms and clients are made from them."""
+    patterns = set(re.findall(" matching (.*)", run(PROGRAMS / "list-routes", "all").stdout))
+    assert len(patterns) > 20
+    for pattern in patterns:
+        re.compile(pattern)
+        assert len(pattern) < 200 and not re.search(r"\(\?[iP]|\[:\w+:", pattern), pattern
+    assert all(re.search(pattern, "ann@zek") for pattern in patterns if "@" in pattern and "!" not in pattern)
