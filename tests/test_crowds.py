@@ -1,11 +1,14 @@
 """Thousands of idle clients, slow ones and such that send nonsense: others are served beside them without delay."""
 
+import os
 import resource
 import socket
 import ssl
+import threading
 import time
+from collections import deque
 from concurrent.futures import ThreadPoolExecutor
-from contextlib import ExitStack
+from contextlib import ExitStack, suppress
 from pathlib import Path
 
 import pytest
@@ -63,6 +66,43 @@ def test_others_are_served_beside_a_crowd(console, crowd):
         newcomer.get("ping"), client.get("ping")
         newcomer.close()
         assert time.monotonic() - start < 2
+
+
+def test_handshakes_hold_up_nobody_else(console, client):
+    """With two processors and the certificate of a new host, whose key makes a signature take milliseconds."""
+    client.delete("nodes/localhost/certificates/custom")
+    client.close(), console.stop()
+    processors = os.sched_getaffinity(0)
+    os.sched_setaffinity(0, sorted(processors)[:2])
+    console.start()
+    os.sched_setaffinity(0, processors)
+
+    greeting = ssl.MemoryBIO()
+    with suppress(ssl.SSLWantReadError):
+        ssl.create_default_context().wrap_bio(ssl.MemoryBIO(), greeting, server_hostname="console").do_handshake()
+    hello, enough = greeting.read(), threading.Event()
+
+    def greet() -> None:
+        while not enough.wait(0.005):
+            with suppress(OSError):
+                stranger = socket.create_connection(("127.0.0.1", 8443), 5, ("127.0.0.2", 0))
+                strangers.append(stranger)
+                stranger.sendall(hello)
+
+    strangers = deque(maxlen=500)
+    with ThreadPoolExecutor(4) as pool:
+        for _ in range(4):
+            pool.submit(greet)
+        try:
+            time.sleep(2)
+            for _ in range(10):
+                start = time.monotonic()
+                newcomer = console.client(None)
+                newcomer.get("ping")
+                newcomer.close()
+                assert time.monotonic() - start < 1
+        finally:
+            enough.set()
 
 
 def test_silent_connections_give_way_to_newcomers(console, crowd):

@@ -57,7 +57,7 @@ using Clock = std::chrono::steady_clock;
 Async<Ended> side_by_side(std::vector<Async<void>> members, Until until,
                           Clock::time_point end = Clock::time_point::max(), Loop loop = {});  // {}: the caller's
 
-enum class Pool { kBlocking, kComputing, kPasswords, kServers };
+enum class Pool { kBlocking, kComputing, kPasswords, kServers, kHandshakes };
 Async<void> run_on(Pool pool, std::move_only_function<void()> job);
 
 void run(Async<void> main);
@@ -116,6 +116,13 @@ Async<std::invoke_result_t<F>> computing(F f) {
 template <class F>
 Async<std::invoke_result_t<F>> checking_password(F f) {
   return detail::on_pool(detail::Pool::kPasswords, std::move(f));
+}
+
+// The same for a server's part in TLS handshakes, of which outsiders can cause any number. Whoever gives it up once it
+// has begun still waits for its end, so it may use what is its caller's.
+template <class F>
+Async<std::invoke_result_t<F>> shaking_hands(F f) {
+  return detail::on_pool(detail::Pool::kHandshakes, std::move(f));
 }
 
 // The same for questions that block until another machine answers. Some threads of their own wait for those that are

@@ -48,6 +48,7 @@ class Wakeup {
 
   static void wake(std::shared_ptr<Wakeup> self);
   static Async<void> wait(std::shared_ptr<Wakeup> self);
+  static Async<void> wait_even_if_cancelled(std::shared_ptr<Wakeup> self);
 
  private:
   boost::asio::steady_timer timer_;

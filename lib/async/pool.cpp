@@ -90,19 +90,20 @@ ThreadPool& name_servers() {
 struct Places {
   sys::Duty duty;
   Semaphore semaphore;
+  bool keeps_caller = false;  // until the end of what has begun
 };
 
 static const Places& places_in(detail::Pool pool) {
   using sys::Duty;
   static const std::size_t processors = std::max(1u, std::thread::hardware_concurrency());
-  static const auto& all = *new std::array<Places, 4>{{
+  static const std::size_t few = std::clamp<std::size_t>(processors / 2, 1, 8);
+  static const auto& all = *new std::array<Places, 5>{{
       {Duty::kFiles, Semaphore({.permits = 256, .reserve = 16})},
       {Duty::kFiles, Semaphore(processors)},
       // Whoever shares an address with somebody that sends thousands of passwords comes before them.
-      {Duty::kPasswords,
-       Semaphore(
-           {.permits = std::clamp<std::size_t>(processors / 2, 1, 8), .reserve = 1, .next = Semaphore::Next::kNewest})},
+      {Duty::kPasswords, Semaphore({.permits = few, .reserve = 1, .next = Semaphore::Next::kNewest})},
       {Duty::kServers, Semaphore({.permits = 8 * std::max<std::size_t>(processors, 8), .reserve = 3})},
+      {Duty::kFiles, Semaphore({.permits = few, .next = Semaphore::Next::kNewest}), true},
   }};
   return all[static_cast<std::size_t>(pool)];
 }
@@ -115,6 +116,8 @@ Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
   };
   const Places& places = places_in(pool);
   auto place = co_await places.semaphore.acquire();
+  const auto given_up = (co_await boost::asio::this_coro::cancellation_state).cancelled();
+  if (given_up != boost::asio::cancellation_type::none) throw_cancelled();  // just when its turn had come
   auto shared = std::make_shared<Job>(std::move(job));
   auto done = std::make_shared<Wakeup>(co_await boost::asio::this_coro::executor);
   workers().post([shared, done, place = std::move(place), errand = current_errand(), duty = places.duty]() mutable {
@@ -132,7 +135,7 @@ Async<void> detail::run_on(Pool pool, std::move_only_function<void()> job) {
     place.reset();
     Wakeup::wake(std::move(done));
   });
-  co_await Wakeup::wait(done);
+  co_await (places.keeps_caller ? Wakeup::wait_even_if_cancelled(done) : Wakeup::wait(done));
   if (shared->error) std::rethrow_exception(shared->error);
 }
 

@@ -36,6 +36,13 @@ Async<void> Wakeup::wait(std::shared_ptr<Wakeup> self) {
   }
 }
 
+Async<void> Wakeup::wait_even_if_cancelled(std::shared_ptr<Wakeup> self) {
+  const bool throws = co_await asio::this_coro::throw_if_cancelled();
+  co_await asio::this_coro::throw_if_cancelled(false);
+  while (!self->woken_) co_await self->timer_.async_wait(kOutcome);
+  co_await asio::this_coro::throw_if_cancelled(throws);
+}
+
 void throw_cancelled() { throw boost::system::system_error(asio::error::operation_aborted); }
 
 Async<void> sleep(std::chrono::steady_clock::duration time) {

@@ -116,12 +116,25 @@ Async<void> Socket::handshake(Tls tls) {
   SSL_set_read_ahead(tls.get(), 1);
   tls_ = std::move(tls);
   while (true) {
-    forget_tls_errors();
-    const auto done = tls_result(SSL_do_handshake(tls_.get()));
+    const auto done = co_await go_on_with_handshake();
     if (done && *done == 0) throw Error("the peer closed the connection");
     if (done) co_return;
     co_await wait(done.error());
   }
+}
+
+Socket::Moved Socket::try_handshake() {
+  forget_tls_errors();
+  return tls_result(SSL_do_handshake(tls_.get()));
+}
+
+// A server's signature takes milliseconds. While a client waits for his turn, his time and his place may end.
+Async<Socket::Moved> Socket::go_on_with_handshake() {
+  if (!SSL_is_server(tls_.get())) co_return try_handshake();
+  const auto step =
+      co_await async::race(async::shaking_hands([this] { return try_handshake(); }), wait(Handle::wait_error));
+  if (const auto* done = std::get_if<Moved>(&step)) co_return *done;
+  throw Error("the peer closed the connection");
 }
 
 Async<std::string> Socket::read() {

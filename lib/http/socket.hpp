@@ -73,6 +73,8 @@ class Socket final : public Stream, Watched {
   Moved try_read();
   Moved try_write(std::string_view data);
   Moved tls_result(int result) const;
+  Moved try_handshake();
+  Async<Moved> go_on_with_handshake();
   Async<void> wait(Readiness readiness);
   void check(Clock::time_point now) override;
   void give_up();
