@@ -23,8 +23,10 @@ template <bool kRequest>
 Async<bool> Incoming<kRequest>::read_head(Socket& socket) {
   std::size_t taken = 0;  // finished lines leave the input, so the parser alone would take any number of them
   while (true) {
-    const std::size_t arrived = taken + socket.input.size();
-    if (!socket.input.empty() && parse(socket.input)) {
+    const std::size_t arrived = taken + socket.input.size(), kept = memory_of_headers_;
+    const bool complete = !socket.input.empty() && parse(socket.input);
+    socket.memory.keep_arrived(memory_of_headers_ - kept);
+    if (complete) {
       check_head();
       co_return true;
     }
@@ -99,8 +101,14 @@ void Incoming<kRequest>::on_response_impl(int code, Text, int http, Code&) {
 }
 
 template <bool kRequest>
-void Incoming<kRequest>::on_field_impl(beast_http::field, Text name, Text value, Code&) {
-  if (!this->is_header_done()) headers.add(std::string(name), std::string(value));  // trailers are dropped
+void Incoming<kRequest>::on_field_impl(beast_http::field, Text name, Text value, Code& error) {
+  if (this->is_header_done()) return;  // trailers are dropped
+  memory_of_headers_ += memory_of_header(name, value);
+  if (memory_of_headers_ > kMostHead) {
+    error = beast_http::error::header_limit;
+  } else {
+    headers.add(std::string(name), std::string(value));
+  }
 }
 
 template <bool kRequest>

@@ -44,13 +44,18 @@ class Incoming : boost::beast::http::basic_parser<kRequest> {
   std::size_t on_chunk_body_impl(std::uint64_t, Text bytes, Code& error) override { return on_body_impl(bytes, error); }
   void on_finish_impl(Code&) override {}
 
+  std::size_t memory_of_headers_ = 0;
   std::string piece_;
 };
 
 using IncomingRequest = Incoming<true>;
 using IncomingResponse = Incoming<false>;
 
-inline constexpr std::size_t kMostHead = 64 << 10;  // bytes of a message's head
+inline constexpr std::size_t kMostHead = 64 << 10;  // bytes of a message's head, on the wire and in memory
+// What a header takes there: short ones need much more than their letters.
+inline std::size_t memory_of_header(std::string_view name, std::string_view value) {
+  return sizeof(Header) + name.size() + value.size();
+}
 
 // A target goes into log lines and messages as it is, so nothing may stand in it that could end or forge one.
 bool is_safe_target(std::string_view target);

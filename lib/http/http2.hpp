@@ -16,7 +16,8 @@ struct Exchange {
   bool closed = false;  // nothing can be sent or received any more
 
   Request request;
-  std::size_t head_size = 0;
+  std::string cookies;  // clients may send each one by itself
+  bool has_head = false;
   std::size_t kept = 0;  // bytes that count as the client's
   BodyTime body_time;
   Signal arrival;
@@ -55,7 +56,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   int open(std::int32_t id);
   SharedExchange find(std::int32_t id) const;
   int add_header(Exchange& exchange, std::string_view name, std::string value);
-  void take_head(const SharedExchange& exchange);
+  int take_head(const SharedExchange& exchange);
   void keep(Exchange& exchange, std::size_t bytes);
   void close(std::int32_t id);
 

@@ -37,8 +37,9 @@ nghttp2_session* Connection::make_session(Connection* self) {
           const bool complete = frame->hd.flags & NGHTTP2_FLAG_END_STREAM;
           if (frame->hd.type == NGHTTP2_HEADERS && frame->headers.cat == NGHTTP2_HCAT_REQUEST) {
             exchange->all_arrived = complete;
-            static_cast<Connection*>(user)->take_head(exchange);
-          } else if (complete && (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS)) {
+            return static_cast<Connection*>(user)->take_head(exchange);
+          }
+          if (complete && (frame->hd.type == NGHTTP2_DATA || frame->hd.type == NGHTTP2_HEADERS)) {
             exchange->all_arrived = true;
             exchange->arrival.notify();
           }
@@ -96,8 +97,8 @@ SharedExchange Connection::find(std::int32_t id) const {
 
 int Connection::add_header(Exchange& exchange, std::string_view name, std::string value) try {
   Request& request = exchange.request;
-  exchange.head_size += name.size() + value.size();
-  if (exchange.head_size > kMostHead) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
+  keep(exchange, memory_of_header(name, value));
+  if (exchange.kept > kMostHead) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
   if (name == ":method") {
     request.method = std::move(value);
   } else if (name == ":path") {
@@ -106,8 +107,8 @@ int Connection::add_header(Exchange& exchange, std::string_view name, std::strin
     request.headers.set("host", std::move(value));
   } else if (name == "host" && request.headers.find(name)) {
     if (value != *request.headers.find(name)) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
-  } else if (name == "cookie" && request.headers.find(name)) {
-    request.headers.set(name, *request.headers.find(name) + "; " + value);  // clients may send each one by itself
+  } else if (name == "cookie") {
+    exchange.cookies.append(exchange.cookies.empty() ? "" : "; ").append(value);
   } else if (!name.starts_with(':')) {
     exchange.awaits_leave |= name == "expect" && text::equals_ignoring_case(value, "100-continue");
     request.headers.add(std::string(name), std::move(value));
@@ -117,10 +118,15 @@ int Connection::add_header(Exchange& exchange, std::string_view name, std::strin
   return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
 }
 
-void Connection::take_head(const SharedExchange& exchange) {
+int Connection::take_head(const SharedExchange& exchange) try {
+  if (!exchange->cookies.empty()) exchange->request.headers.add("cookie", std::move(exchange->cookies));
+  exchange->has_head = true;
   socket_->read_until(Socket::kForever);
-  keep(*exchange, exchange->head_size + kLeastMemory);
   requests_.push_back(exchange);
+  keep(*exchange, kLeastMemory);
+  return 0;
+} catch (const std::exception&) {
+  return NGHTTP2_ERR_CALLBACK_FAILURE;
 }
 
 void Connection::keep(Exchange& exchange, std::size_t bytes) {
@@ -137,7 +143,11 @@ void Connection::close(std::int32_t id) {
   if (exchange->only_reads) exchange->answering.end();
   nghttp2_session_consume_connection(session_, exchange->arrived.size());
   exchanges_.erase(id);
-  exchanges_.empty() ? socket_->read_idle(shutdown_) : socket_->read_until(Socket::kForever);
+  if (!exchange->has_head) {
+    socket_->memory.give_back(exchange->kept);  // nobody will answer
+    socket_->read_until(Socket::kForever);
+  }
+  if (exchanges_.empty()) socket_->read_idle(shutdown_);
 }
 
 static ssize_t read_piece(nghttp2_session*, std::int32_t, std::uint8_t* room, std::size_t size, std::uint32_t* flags,

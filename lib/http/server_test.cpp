@@ -134,6 +134,7 @@ Async<Response> respond(Request request) {
   if (path == "/early") co_return Response{.status = 403, .body = "no"};
   if (path == "/empty") co_return Response{.status = 204};
   if (path == "/slow") co_await async::sleep(300ms);
+  if (path == "/cookies") co_return Response{.body = *request.headers.find("Cookie")};
   if (path == "/stream") co_return Response{.body = Body(std::make_unique<Pieces>(false))};
   if (path == "/sized") co_return Response{.body = Body(std::make_unique<Pieces>(false), 3)};
   if (path == "/broken") co_return Response{.body = Body(std::make_unique<Pieces>(true))};
@@ -141,6 +142,12 @@ Async<Response> respond(Request request) {
   if (path == "/upgrade") co_return Response{.status = 101, .headers = {{"Upgrade", "echo"}}, .upgrade = echo_lines};
   co_return Response{.headers = {{"X-Host", request.headers.find("Host") ? *request.headers.find("Host") : ""}},
                      .body = request.target};
+}
+
+std::string repeat(std::string_view text, int times) {
+  std::string all;
+  while (times-- > 0) all += text;
+  return all;
 }
 
 class ServerTest : public testing::Test {
@@ -210,6 +217,7 @@ TEST_F(ServerTest, AnswersByTheRulesOfHttp) {
       {"GET /a HTTP/1.1\r\nHost: h\r\nHost: i\r\n\r\n", StartsWith(bad)},
       {"POST /body HTTP/1.1\r\nHost: h\r\nTransfer-Encoding: chunked\r\n\r\nnonsense\r\n", StartsWith("HTTP/1.1 500 ")},
       {"GET / HTTP/1.1\r\nHost: h\r\nX: " + std::string(70000, 'x') + "\r\n\r\n", StartsWith("HTTP/1.1 431 ")},
+      {"GET / HTTP/1.1\r\nHost: h\r\n" + repeat("x:\r\n", 1100), StartsWith("HTTP/1.1 431 ")},  // it never ends
   };
   for (const Case& c : cases) EXPECT_THAT(ask(c.request), c.answer) << c.request.substr(0, 200);
 }
@@ -275,25 +283,40 @@ TEST_F(ServerTest, OnlyReadingEndsWithItsClient) {
   EXPECT_EQ(given_up, 2);
 }
 
+std::string request(int stream, const std::string& headers, std::string_view path = "/") {
+  const std::string block =
+      "\x82\x86\1\1h\4" + std::string(1, static_cast<char>(path.size())) + std::string(path) + headers;
+  return std::string{0,
+                     static_cast<char>(block.size() >> 8),
+                     static_cast<char>(block.size()),
+                     1,
+                     5,
+                     0,
+                     0,
+                     0,
+                     static_cast<char>(stream)} +
+         block;
+}
+
+TEST_F(ServerTest, ManyHeadersCostLittle) {
+  start();
+  Client client(port_);
+  client.send(kHttp2Start + request(1, "\x60\3a=1\x60\3b=2", "/cookies"));
+  client.read_to("a=1; b=2");
+  const std::string refused("\0\0\4\3\0\0\0\0", 8);
+  client.send(request(3, "\x60" + std::string(1, '\0') + std::string(1100, '\xbe')));
+  client.read_to(refused + '\3');
+  client.send(request(5, "\x40\1x" + std::string(1, '\0') + std::string(1100, '\xbe')));
+  client.read_to(refused + '\5');
+  client.send(request(7, "", "/still")).read_to("/still");
+}
+
 // One header of 4,000 bytes, which later requests repeat with a byte each.
 TEST_F(ServerTest, ACrowdOfLargeRequestsGivesWay) {
   start();
   Client guest(port_, INADDR_LOOPBACK + 1);
   guest.send("GET /1 HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/1");
   const std::string header = "\x40\1x\x7f\xa1\x1e" + std::string(4000, 'x');
-  const auto request = [](int stream, const std::string& headers) {
-    const std::string block = "\x82\x86\x84\1\1h" + headers;
-    return std::string{0,
-                       static_cast<char>(block.size() >> 8),
-                       static_cast<char>(block.size()),
-                       1,
-                       5,
-                       0,
-                       0,
-                       0,
-                       static_cast<char>(stream)} +
-           block;
-  };
   std::deque<Client> crowd;
   for (int i = 0; i < 60; ++i) {
     std::string requests = kHttp2Start + kNoWindow + request(1, header);
