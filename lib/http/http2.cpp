@@ -46,10 +46,10 @@ Async<std::string> Connection::next_piece(SharedExchange exchange) {
     submit(*exchange, {.status = 100}, false);
     flush();
   }
-  const auto begin = Clock::now(), end = exchange->body_time.end();
+  const auto begin = Clock::now();
   while (exchange->arrived.empty() && !exchange->all_arrived && !exchange->closed) {
-    if (Clock::now() >= end) throw async::TimedOut("the peer is too slow");
-    co_await exchange->arrival.wait(end);
+    if (Clock::now() - begin >= exchange->body_time.left()) throw async::TimedOut("the peer is too slow");
+    co_await exchange->arrival.wait(Clock::now() + 1s);
   }
   if (exchange->arrived.empty() && !exchange->all_arrived)
     throw Error("the connection was closed in the middle of a message");

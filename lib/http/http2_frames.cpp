@@ -78,7 +78,7 @@ nghttp2_session* Connection::make_session(Connection* self) {
 int Connection::open(std::int32_t id) {
   // Requests that were reset still run to their end, so a client could start any number of them.
   if (responding_ >= 2 * kMostStreams) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
-  exchanges_.emplace(id, std::make_shared<Exchange>(id));
+  exchanges_.emplace(id, std::make_shared<Exchange>(id, shutdown_));
   socket_->read_until(Clock::now() + kHeadTime);
   if (!shutdown_.is_set()) return 0;
   if (last_request_ == Clock::time_point::max()) {

@@ -24,7 +24,8 @@ struct Closing {
 // A request that is being answered. Its body may still be on the way.
 class OpenRequest {
  public:
-  explicit OpenRequest(std::shared_ptr<Socket> socket) : socket_(std::move(socket)) {}
+  OpenRequest(std::shared_ptr<Socket> socket, const async::Latch& shutdown)
+      : socket_(std::move(socket)), body_time_(shutdown) {}
 
   Async<bool> read_head() {
     socket_->read_until(Clock::now() + kHeadTime);
@@ -43,7 +44,7 @@ class OpenRequest {
     failed_ = true;  // unless this goes well
     if (std::exchange(awaits_leave_, false)) co_await socket->write("HTTP/1.1 100 Continue\r\n\r\n");
     const auto begin = Clock::now();
-    socket->read_until(body_time_.end());
+    socket->read_until(begin + body_time_.left());
     std::string piece = co_await incoming.next_piece(*socket);
     socket->read_until(Socket::kForever);
     body_time_.count(piece.size(), begin);
@@ -162,7 +163,7 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
   for (bool last = false; !last;) {
     socket->read_idle(shutdown);
     co_await socket->wait_for_input();
-    auto open_request = std::make_shared<OpenRequest>(socket);
+    auto open_request = std::make_shared<OpenRequest>(socket, shutdown);
     int refused = 0;
     try {
       if (!co_await open_request->read_head()) co_return;
@@ -189,6 +190,7 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
     if (response.status == 101 && response.upgrade) {
       open_request->end();
       socket->only_reads = false;
+      socket->outlive_shutdown();
       auto upgrade = std::move(response.upgrade);
       co_await send(*socket, response, false, 11, false);
       async::spawn(co_await boost::asio::this_coro::executor,

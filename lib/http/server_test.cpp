@@ -134,6 +134,7 @@ Async<Response> respond(Request request) {
   if (path == "/early") co_return Response{.status = 403, .body = "no"};
   if (path == "/empty") co_return Response{.status = 204};
   if (path == "/slow") co_await async::sleep(300ms);
+  if (path == "/slower") co_await async::sleep(9s);
   if (path == "/cookies") co_return Response{.body = *request.headers.find("Cookie")};
   if (path == "/stream") co_return Response{.body = Body(std::make_unique<Pieces>(false))};
   if (path == "/sized") co_return Response{.body = Body(std::make_unique<Pieces>(false), 3)};
@@ -360,6 +361,42 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   const std::string last_is_5("\0\0\0\5\0\0\0\0", 8);
   EXPECT_THAT(stubborn.read_all(), HasSubstr(std::string(go_away) + last_is_5));
   EXPECT_THROW(Client{port_}, Error);
+}
+
+TEST_F(ServerTest, EndsBesideWhoeverSendsOnAndOn) {
+  start();
+  Client upgraded(port_), http2(port_);
+  std::optional<Client> busy(port_);
+  upgraded.send("GET /upgrade HTTP/1.1\r\nHost: h\r\nUpgrade: echo\r\n\r\n").read_to("\r\n\r\n");
+  const std::string typed(16 << 20, 'x');
+  std::thread typing([&] { upgraded.send(typed); });
+  // The head of the second request is still arriving when the first one has ended.
+  http2.send(kHttp2Start + request(1, "", "/slow") + std::string("\0\0\1\1\1\0\0\0\3\x82", 10)).read_to("/slow");
+  std::thread endless([&] {
+    Client client(port_);
+    client.send("POST /body HTTP/1.1\r\nHost: h\r\nContent-Length: 1000000\r\n\r\n");
+    while (!ended_ && outcome([&] { client.send(std::string(200, 'x')); }) == "no error")
+      std::this_thread::sleep_for(100ms);
+  });
+  busy->send("GET /slower HTTP/1.1\r\nHost: h\r\n\r\n");
+  std::this_thread::sleep_for(100ms);
+  shutdown_.set();
+
+  // What has taken a connection over may be slow even then.
+  std::this_thread::sleep_for(7s);
+  std::size_t echoed = 0;
+  while (const std::size_t more = upgraded.read_to(">").size()) {
+    echoed += more;
+    if (echoed >= typed.size()) break;
+  }
+  EXPECT_GE(echoed, typed.size());
+  typing.join();
+  http2.read_all();
+  busy->read_to("/slower");
+  busy.reset();
+  endless.join();
+  std::this_thread::sleep_for(1s);
+  EXPECT_TRUE(ended_);
 }
 
 struct Outcome {

@@ -192,16 +192,14 @@ Async<bool> Socket::fill() {
 
 void Socket::read_until(Clock::time_point end) {
   read_end_ = end;
-  closing_ = nullptr;
   idle_ = false;
 }
 
-void Socket::read_idle(const async::Latch& closing) {
+void Socket::read_idle(const async::Latch& shutdown) {
   memory.forget_arrived();
   idle_ = true;
   read_end_ = Clock::now() + kIdle;
-  closing_ = &closing;
-  shutdown_ = closing;
+  shutdown_ = shutdown;
 }
 
 bool Socket::peer_has_gone() {
@@ -286,14 +284,11 @@ bool Socket::is_stalled(Clock::time_point now) {
   int unsent = 0;
   if (::ioctl(handle_.native_handle(), SIOCOUTQ, &unsent) == 0 && std::exchange(unsent_, unsent) != unsent)
     stalled_since_ = now;
-  return now - stalled_since_ >= (shutdown_ && shutdown_->is_set() ? kLastIdle : kStall);
+  return now - stalled_since_ >= (is_ending() ? kLastIdle : kStall);
 }
 
 void Socket::check(Clock::time_point now) {
-  if (closing_ && closing_->is_set()) {
-    read_end_ = now + kLastIdle;
-    closing_ = nullptr;
-  }
+  if (read_end_ != kForever && is_ending()) read_end_ = std::min(read_end_, now + kLastIdle);
   if (now >= read_end_ || is_stalled(now)) give_up();
   if (only_reads && peer_has_gone()) serving.end();
 }

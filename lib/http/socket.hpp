@@ -50,10 +50,11 @@ class Socket final : public Stream, Watched {
   Async<bool> fill();            // appends what has arrived to `input`; false at the end
   std::string input;             // arrived and not yet taken
 
-  // Reading throws TimedOut once `end` has passed.
+  // Reading throws TimedOut once `end` has passed, or 5 s after a shutdown.
   void read_until(Clock::time_point end);
-  // The same for a connection between two messages: it may wait for 5 minutes, but only 5 s more once `closing` is set.
-  void read_idle(const async::Latch& closing);
+  // The same for a connection between two messages, which may wait for 5 minutes. From now on it ends with `shutdown`.
+  void read_idle(const async::Latch& shutdown);
+  void outlive_shutdown() { shutdown_.reset(); }  // what has taken the connection over goes on
 
   bool peer_has_gone();  // or will at least send nothing more
 
@@ -78,14 +79,14 @@ class Socket final : public Stream, Watched {
   Async<void> wait(Readiness readiness);
   void check(Clock::time_point now) override;
   void give_up();
+  bool is_ending() const { return shutdown_ && shutdown_->is_set(); }
   bool is_stalled(Clock::time_point now);
 
   Handle handle_;
   Tls tls_;
   Clock::time_point read_end_ = kForever;
-  const async::Latch* closing_ = nullptr;
   bool idle_ = false;
-  std::optional<async::Latch> shutdown_;  // the last of those, also while the connection isn't idle
+  std::optional<async::Latch> shutdown_;
 
   // While a write waits: since when the peer has taken nothing, and how much was on the way then.
   Clock::time_point stalled_since_ = kForever;
