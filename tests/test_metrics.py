@@ -125,6 +125,13 @@ def test_the_busiest_are_listed(client, simulation):
     assert {value for entry in top["node-memory"] for value in entry["rrd-data"]["data"]} == {None, 0.25}
     everywhere = client.get("resources/top-entities", timeframe="hour")
     assert len(everywhere["guest-cpu"]) == 10 and len(everywhere["guest-cpu"][-1]["rrd-data"]["data"]) == 61
+    for node in cluster.nodes:
+        node.refuse()
+    client.get("resources/list", **{"max-age": 0})
+    top = client.get("resources/top-entities", view="northern")
+    assert {entry["resource"]["status"] for entry in top["guest-cpu"]} == {"unknown"}
+    for node in cluster.nodes:
+        node.serve()
 
 
 def test_a_remote_that_lies_changes_nothing_for_others(console, simulation):

@@ -229,6 +229,10 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
     fleet["west"].nodes[0].refuse()
     wait_for(lambda: "error" in west(1))
     assert len(west(1)["resources"]) == 5 and not west(0).get("resources")  # old ones, with the error
+    assert {one["status"] for one in west(1)["resources"]} == {"unknown"}
+    running = shown(client, search="status:run type:qemu")
+    assert running["east"] == "guest/100 guest/101 guest/102 guest/105 guest/900" and "vault" not in running
+    assert running["west"].startswith("connection failed") and "west" not in shown(client, search="remote:east type:qemu")
     assert client.get("resources/status", **{"max-age": 1})["vxq_nodes"]["online"] == 2
     fleet["west"].nodes[0].serve()
     for remote in [*liars, dead, silent, hanging]:

@@ -129,6 +129,15 @@ ResourceFacts facts(const Resource& resource) {
       resource);
 }
 
+void forget_status(Resource& resource) {
+  std::visit(Overloaded{[](DqzNodeResource&) {}, [](DqzDatastoreResource&) {},
+                        [](VxqNetworkResource& network) {
+                          std::visit([](auto& it) { it.status = NetworkResourceStatus::unknown; }, network);
+                        },
+                        [](auto& it) { it.status = "unknown"; }},
+             resource);
+}
+
 std::string resource_local_id(const Resource& resource) {
   ResourceFacts known = facts(resource);
   std::string_view kind = schema::name_of(known.type);

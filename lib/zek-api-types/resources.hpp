@@ -103,6 +103,9 @@ struct ResourceFacts {
 };
 ResourceFacts facts(const Resource& resource);
 
+// Its status becomes "unknown", where it has one.
+void forget_status(Resource& resource);
+
 // How searches name a resource: "qemu/100", "storage/node1/local".
 std::string resource_local_id(const Resource& resource);
 

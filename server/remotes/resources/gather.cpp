@@ -79,6 +79,20 @@ Async<std::vector<Resource>> join_fetch(Remote remote, Patience patience, Patien
   co_return fetch->take();
 }
 
+// Of a remote that doesn't tell its resources, the last known ones stay, as old as can be: nobody knows their status.
+void forget_statuses(const Remote& remote) {
+  try {
+    const auto cache = remote_cache(remote);
+    auto known = cache.get<CachedResources>(kCacheKey, sys::epoch_i64());
+    if (!known) return;
+    std::ranges::for_each(known->value.resources, zek::forget_status);
+    known->value.timestamp = 0;
+    cache.set(kCacheKey, known->value, 0);
+  } catch (const Error& error) {
+    logging::error("could not update the resources of remote '{}': {}", remote.id, error.message());
+  }
+}
+
 // Why there are no resources: the error that is being handled.
 std::string failure() {
   std::string message = message_of(std::current_exception());
@@ -120,7 +134,7 @@ ResourcePlan::ResourcePlan(ResourceQuery query, const std::optional<router::RpcE
   only_remotes_ = search_concerns_only_remotes(search_);
   remotes_ = visible_remotes(scope_);
   std::erase_if(remotes_, [&](const Remote& remote) {
-    auto admits = [&](const SearchTerm& term) { return remote_type_admits_term(remote.type, term); };
+    auto admits = [&](const SearchTerm& term) { return remote_admits_term(remote.id, remote.type, term); };
     return !search_.matches(admits) || (only_remotes_ && !matches_remote(search_, remote, RemoteState::unknown));
   });
 }
@@ -152,19 +166,22 @@ Async<RemoteResourcesEntry> ResourcePlan::fetch(Remote remote, Patience patience
   } catch (const std::exception&) {
     entry.error = failure();
   }
-  if (query_.max_age > 0)
-    entry.resources = co_await async::blocking([id = remote.id] { return last_known_resources(id); });
+  entry.resources = co_await async::blocking([remote, is_wanted = query_.max_age > 0] {
+    forget_statuses(remote);
+    return is_wanted ? last_known_resources(remote.id) : std::vector<Resource>();
+  });
   co_return entry;
 }
 
 bool ResourcePlan::narrow(RemoteResourcesEntry& entry) const {
   const std::string& id = entry.config.id;
+  const RemoteState state = entry.error ? RemoteState::offline : RemoteState::online;
   if (only_remotes_) entry.resources.clear();
   if (query_.type || !search_.empty())
-    std::erase_if(entry.resources, [&](const Resource& one) { return !resource_kept(one, id, query_.type, search_); });
-  if (entry.resources.empty() &&
-      !matches_remote(search_, entry.config, entry.error ? RemoteState::offline : RemoteState::online))
-    return false;
+    std::erase_if(entry.resources,
+                  [&](const Resource& one) { return !resource_kept(one, id, state, query_.type, search_); });
+  const bool may_lack_some = entry.error && search_can_find_resources(search_);
+  if (entry.resources.empty() && !may_lack_some && !matches_remote(search_, entry.config, state)) return false;
   if (!scope_.is_view()) return true;
   std::erase_if(entry.resources, [&](const Resource& one) { return !scope_.includes_resource(id, one); });
   return !entry.resources.empty() || ((entry.error || only_remotes_) && scope_.selects_remote(id));

@@ -56,6 +56,7 @@ TEST(Resources, ComeFromWhatClustersReport) {
 
 TEST(Search, KeepsWhatItsTermsAllow) {
   using namespace zek;
+  using enum RemoteState;
   auto guest = [](std::uint32_t id, std::string name, std::string status, bool is_template = false) {
     return GuestResource{.name = std::move(name), .status = std::move(status), .is_template = is_template, .vmid = id};
   };
@@ -103,17 +104,21 @@ TEST(Search, KeepsWhatItsTermsAllow) {
     Search search = parse_search(one.search);
     std::string kept;
     for (const auto& [name, resource] : resources)
-      if (resource_kept(resource, "r1", {}, search)) kept.append(kept.empty() ? "" : " ").append(name);
+      if (resource_kept(resource, "r1", online, {}, search)) kept.append(kept.empty() ? "" : " ").append(name);
     EXPECT_EQ(kept, one.kept) << one.search;
   }
-  EXPECT_FALSE(resource_kept(resources.at("lxc"), "r1", ResourceType::qemu, {}));
+  EXPECT_FALSE(resource_kept(resources.at("lxc"), "r1", online, ResourceType::qemu, {}));
+  for (const auto& [name, resource] : resources) {
+    EXPECT_FALSE(resource_kept(resource, "r1", offline, {}, parse_search("+status:o +status:r +status:a"))) << name;
+    EXPECT_TRUE(resource_kept(resource, "r1", offline, {}, parse_search("status:unknown"))) << name;
+  }
 }
 
 TEST(Search, SaysWhichRemotesToAsk) {
   using enum RemoteState;
   struct Case {
     std::string_view search;
-    bool only_remotes, admits_vxq, unknown, offline;
+    bool only_remotes, admits, unknown, offline;
   } cases[] = {
       {"type:rem", true, true, true, true},
       {"type:remote foo", false, true, false, false},
@@ -123,6 +128,8 @@ TEST(Search, SaysWhichRemotesToAsk) {
       {"status:online", false, true, true, false},
       {"status:OFF", false, true, true, true},
       {"name:CLUS", false, true, true, true},
+      {"remote:CLUS", false, true, true, true},
+      {"remote:other", false, false, false, false},
       {"template:no", false, true, false, false},
       {"wrong:1", false, false, false, false},
       {"view:x", false, true, true, true},
@@ -134,8 +141,8 @@ TEST(Search, SaysWhichRemotesToAsk) {
           [&](const SearchTerm& term) { return remote_matches_term("cluster", zek::RemoteType::vxq, state, term); });
     };
     EXPECT_EQ(search_concerns_only_remotes(search), one.only_remotes) << one.search;
-    EXPECT_EQ(search.matches([](auto& term) { return remote_type_admits_term(zek::RemoteType::vxq, term); }),
-              one.admits_vxq)
+    EXPECT_EQ(search.matches([](auto& term) { return remote_admits_term("cluster", zek::RemoteType::vxq, term); }),
+              one.admits)
         << one.search;
     EXPECT_EQ(matches(unknown), one.unknown) << one.search;
     EXPECT_EQ(matches(offline), one.offline) << one.search;

@@ -93,9 +93,14 @@ bool search_concerns_only_remotes(const Search& search) {
          (!search.plain.empty() && std::ranges::all_of(search.plain, is_remote_term));
 }
 
-bool remote_type_admits_term(RemoteType type, const SearchTerm& term) {
+bool search_can_find_resources(const Search& search) {
+  return !search_concerns_only_remotes(search) && std::ranges::none_of(search.plain, is_remote_term);
+}
+
+bool remote_admits_term(std::string_view remote, RemoteType type, const SearchTerm& term) {
   if (!term.category) return true;
   auto category = schema::from_name<SearchCategory>(*term.category);
+  if (category == SearchCategory::remote) return contains(remote, term.value);
   return category && (category != remote_type || schema::name_of(type) == term.value);
 }
 
@@ -122,9 +127,10 @@ bool remote_matches_term(std::string_view remote, RemoteType type, RemoteState s
   }
 }
 
-bool resource_kept(const zek::Resource& resource, std::string_view remote, std::optional<zek::ResourceType> wanted,
-                   const Search& search) {
+bool resource_kept(const zek::Resource& resource, std::string_view remote, RemoteState state,
+                   std::optional<zek::ResourceType> wanted, const Search& search) {
   zek::ResourceFacts known = facts(resource);
+  if (state == RemoteState::offline) known.status = "unknown";
   return (!wanted || known.type == *wanted) &&
          search.matches([&](const SearchTerm& term) { return resource_matches_term(resource, known, remote, term); });
 }

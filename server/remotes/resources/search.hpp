@@ -41,14 +41,16 @@ Search parse_search(std::string_view text);
 
 std::optional<std::string> search_view_name(const Search& search);  // the last view that it names
 bool search_concerns_only_remotes(const Search& search);
+bool search_can_find_resources(const Search& search);
 
 // Before anything is known of a remote but its configuration, its state is open.
 enum class RemoteState { unknown, online, offline };
-bool remote_type_admits_term(zek::RemoteType type, const SearchTerm& term);
+bool remote_admits_term(std::string_view remote, zek::RemoteType type, const SearchTerm& term);
 bool remote_matches_term(std::string_view remote, zek::RemoteType type, RemoteState state, const SearchTerm& term);
 
-// Whether a resource of that remote passes the search and, where one is given, is of that type.
-bool resource_kept(const zek::Resource& resource, std::string_view remote, std::optional<zek::ResourceType> type,
-                   const Search& search);
+// Whether a resource of that remote passes the search and, where one is given, is of that type. What is known of a
+// remote that is offline has the status "unknown".
+bool resource_kept(const zek::Resource& resource, std::string_view remote, RemoteState state,
+                   std::optional<zek::ResourceType> type, const Search& search);
 
 }  // namespace server
