@@ -42,7 +42,9 @@ def synchronise(client, realm: str, **options) -> tuple[str, list[str]]:
 def test_people_log_in_as_they_do_there(console, root, server):
     secure = SERVER | {"verify": True, "capath": str(server.certificate)}
     realms = {"plain": SERVER, "upgraded": secure | {"mode": "ldap+starttls"}, "secure": secure | {"mode": "ldaps"},
-              "second": secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"}}
+              "second": secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"},
+              "half-dead": SERVER | {"server1": "127.0.0.6", "server2": "localhost"}}
+    silent = socket.create_server(("127.0.0.6", 389))
     for name, options in realms.items():
         assert make_realm(root, name, **options)["success"]
     assert make_realm(root, "windows", "ad", server1="localhost", **{"base-dn": " "})["success"]
@@ -59,7 +61,10 @@ def test_people_log_in_as_they_do_there(console, root, server):
     for user in {user for user, _, _ in cases}:
         root.post("access/users", userid=user)
     with ThreadPoolExecutor(len(cases)) as pool:
+        start = time.monotonic()
         answers = list(pool.map(lambda case: log_in(console, *case[:2]), cases))
+        assert time.monotonic() - start < 9, "only the first connection tries the silent server"
+    silent.close()
     for (user, _, refusal), answer in zip(cases, answers):
         assert answer.status == (401 if refusal else 200), (user, answer.body)
         assert not refusal or f"user={user} msg={refusal}" in auth_log()

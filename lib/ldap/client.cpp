@@ -22,22 +22,25 @@ class Question {
   explicit Question(const LdapConnectionSettings& settings, std::stop_token asked = {})
       : settings_(settings), deadline_(Transport::Clock::now() + settings.time_limit), asked_(std::move(asked)) {}
 
-  // To the first server that answers. When none does, it is the last one's failure that counts.
-  Connection connect() const {
-    for (std::size_t i = 0; i + 1 < settings_.servers.size(); ++i) {
+  // What `ask` learns from the first server that answers. When none does, it is the last one's failure that counts.
+  auto ask(auto ask) {
+    const std::size_t count = settings_.servers.size();
+    for (std::size_t tried = 1;; ++tried, server_ = (server_ + 1) % count) {
+      const bool is_last = tried == count;
+      std::optional<Connection> connection;
       try {
-        return Connection(settings_, settings_.servers[i], deadline_, asked_);
+        return ask(connection.emplace(settings_, settings_.servers[server_], deadline_, asked_, is_last));
       } catch (const std::exception&) {
-        continue;
+        if (is_last || (connection && connection->has_answered())) throw;
       }
     }
-    return Connection(settings_, settings_.servers.back(), deadline_, asked_);
   }
 
  private:
   const LdapConnectionSettings& settings_;
   const Transport::Clock::time_point deadline_;
   const std::stop_token asked_;
+  std::size_t server_ = 0;  // the one that answered last
 };
 
 // As the account that the realm has for searches, if it has one.
@@ -63,8 +66,7 @@ std::string escape_value(std::string_view value) {
   return out;
 }
 
-std::string find_user_dn(const Question& question, const LdapConnectionSettings& settings, const std::string& user) {
-  Connection connection = question.connect();
+std::string find_user_dn(Connection& connection, const LdapConnectionSettings& settings, const std::string& user) {
   bind_for_search(connection, settings);
   const auto found = connection.search({.base = settings.base_dn,
                                         .filter = fmt::format("(&({}={}))", settings.user_attr, escape_value(user)),
@@ -95,13 +97,14 @@ LdapConnectionSettings connection_settings(const zek::AdRealmConfig& realm) {
 }
 
 void check_connection(const LdapConnectionSettings& settings) {
-  Connection connection = Question(settings).connect();
-  bind_for_search(connection, settings);
-  try {
-    connection.search({.base = settings.base_dn, .whole_subtree = false, .attributes = {"*"}});
-  } catch (const Refusal&) {
-    throw with_context("Could not search LDAP realm, base_dn could be incorrect");
-  }
+  Question(settings).ask([&](Connection& connection) {
+    bind_for_search(connection, settings);
+    try {
+      connection.search({.base = settings.base_dn, .whole_subtree = false, .attributes = {"*"}});
+    } catch (const Refusal&) {
+      throw with_context("Could not search LDAP realm, base_dn could be incorrect");
+    }
+  });
 }
 
 std::string discover_base_dn(const LdapConnectionSettings& settings) {
@@ -109,7 +112,8 @@ std::string discover_base_dn(const LdapConnectionSettings& settings) {
   std::vector<LdapEntry> found;
   const std::vector<std::string>* contexts = nullptr;
   try {
-    found = Question(settings).connect().search({.whole_subtree = false, .attributes = {kAttribute}});
+    found = Question(settings).ask(
+        [](Connection& connection) { return connection.search({.whole_subtree = false, .attributes = {kAttribute}}); });
     if (found.size() > 1) throw Error("found multiple root DSEs with attribute '{}'", kAttribute);
     if (!found.empty()) contexts = found.front().values_of(kAttribute);
     if (!contexts) throw Error("failed to retrieve root DSE attribute '{}'", kAttribute);
@@ -123,9 +127,9 @@ std::string discover_base_dn(const LdapConnectionSettings& settings) {
 // Servers take an empty password for an anonymous caller and let him in.
 void authenticate_user(const LdapConnectionSettings& settings, const std::string& user, const Secret& password) {
   if (password.reveal().empty()) throw Error("the password is empty");
-  const Question question(settings);
-  const std::string dn = find_user_dn(question, settings, user);
-  question.connect().bind(dn, password);
+  Question question(settings);
+  const std::string dn = question.ask([&](Connection& server) { return find_user_dn(server, settings, user); });
+  question.ask([&](Connection& server) { server.bind(dn, password); });
 }
 
 std::string build_entry_search_filter(const UserSearch& search) {
@@ -139,12 +143,13 @@ std::string build_entry_search_filter(const UserSearch& search) {
 
 std::vector<LdapEntry> search_entries(const LdapConnectionSettings& settings, const UserSearch& search,
                                       std::stop_token asked) {
-  Connection connection = Question(settings, std::move(asked)).connect();
-  bind_for_search(connection, settings);
-  return connection.search({.base = settings.base_dn,
-                            .filter = build_entry_search_filter(search),
-                            .attributes = search.attributes,
-                            .most_bytes = 64 << 20});
+  return Question(settings, std::move(asked)).ask([&](Connection& connection) {
+    bind_for_search(connection, settings);
+    return connection.search({.base = settings.base_dn,
+                              .filter = build_entry_search_filter(search),
+                              .attributes = search.attributes,
+                              .most_bytes = 64 << 20});
+  });
 }
 
 }  // namespace ldap_client

@@ -1,6 +1,6 @@
 // What the console asks the LDAP servers of a realm. Every question opens connections of its own, to the first server
-// that answers. All this blocks, 5 s for each connection and as long as the settings allow for all, so coroutines ask
-// within async::asking_server().
+// that answers. All this blocks, 5 s for each server that doesn't and as long as the settings allow for all, so
+// coroutines ask within async::asking_server().
 #pragma once
 #include "ldap/connection.hpp"
 

@@ -155,7 +155,7 @@ const std::vector<std::string>* LdapEntry::values_of(std::string_view attribute)
 void Connection::Unbind::operator()(LDAP* handle) const { ldap_unbind_ext(handle, nullptr, nullptr); }
 
 Connection::Connection(const LdapConnectionSettings& settings, const std::string& server,
-                       Transport::Clock::time_point deadline, std::stop_token asked)
+                       Transport::Clock::time_point deadline, std::stop_token asked, bool is_last)
     : transport_(server, settings.port.value_or(settings.mode == LdapConnectionType::ldaps ? 636 : 389),
                  std::min(deadline, Transport::Clock::now() + kSetUpTime), std::move(asked)) {
   sys::about_to_do(sys::Duty::kServers, "asking", server);
@@ -177,7 +177,8 @@ Connection::Connection(const LdapConnectionSettings& settings, const std::string
     check(ldap_extended_operation_s(handle, LDAP_EXOP_START_TLS, nullptr, nullptr, nullptr, nullptr, nullptr));
     transport_.start_tls(std::move(tls));
   }
-  transport_.deadline = deadline;
+  transport_.once_heard = deadline;
+  if (is_last) transport_.deadline = deadline;
 }
 
 void Connection::check(int result) {

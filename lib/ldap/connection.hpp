@@ -50,9 +50,11 @@ struct Refusal : Error {
 
 class Connection {
  public:
-  // Everything asked here ends at the deadline, or when `asked` is told to stop.
+  // Everything asked here ends at the deadline, or when `asked` is told to stop. Unless this server is the last to try,
+  // its first answer must come within the time for connecting.
   Connection(const LdapConnectionSettings& settings, const std::string& server, Transport::Clock::time_point deadline,
-             std::stop_token asked);
+             std::stop_token asked, bool is_last);
+  bool has_answered() const { return !transport_.once_heard; }
 
   void bind(const std::string& dn, const Secret& password);
   std::vector<LdapEntry> search(const SearchRequest& request);  // all entries or none

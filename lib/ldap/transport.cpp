@@ -149,6 +149,7 @@ int Transport::tls_result(int result) {
 int Transport::read(char* into, int room) {
   const int moved = tls_ ? tls_result(SSL_read(tls_.get(), into, room)) : receive(into, room);
   if (moved == 0) failure = "I/O error: the server closed the connection";
+  if (moved > 0 && once_heard) deadline = *std::exchange(once_heard, {});
   return for_good(moved);
 }
 

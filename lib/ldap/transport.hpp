@@ -28,6 +28,7 @@ class Transport {
   int socket() const { return socket_.get(); }
 
   Clock::time_point deadline;
+  std::optional<Clock::time_point> once_heard;  // the next deadline, as soon as the server says something
   std::string failure;
 
  private:
