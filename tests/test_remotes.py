@@ -6,6 +6,7 @@ import pytest
 
 from tests.console import CACHE, CONFIG, LOGS, RUN, wait_for
 from tests.simulated import break_off, hang, reply, slow
+from tests.simulated.ceph import Ceph
 
 
 def by_password(remote, **changes) -> dict:
@@ -134,6 +135,23 @@ def test_another_remote_under_an_old_name_starts_anew(client, console, simulatio
     old.faults = {"*": reply(b"{}", 500)}
     client.put("remotes/remote/reused", nodes=old.registration()["nodes"])
     assert seen() == (0, "unknown")
+
+
+def test_new_addresses_take_nothing_along(client, console, simulation):
+    cluster = simulation.cluster("moving", nodes=2)
+    cluster.ceph, cluster.task_seconds = Ceph("m" * 8 + "-5d11-4c7b-9a1e-2b6f8d4c3a10", ["node1"]), 600
+    client.post("remotes/remote", **cluster.registration() | {"nodes": [cluster.nodes[0].url]})
+    wait_for(lambda: client.get("ceph/clusters"))
+    registry = CONFIG / "ceph-clusters.cfg"
+    registry.write_text(registry.read_text().replace("\tstate", "\tdisplay-name fast\n\tstate"))
+    cluster.guests[100]["status"] = "stopped"
+    upid = client.post("vxq/remotes/moving/qemu/100/start")
+
+    client.put("remotes/remote/moving", nodes=[cluster.nodes[1].url])
+    assert [task["upid"] for task in client.get("remotes/tasks/list", running=1)] == [upid]
+    assert [ceph["display-name"] for ceph in client.get("ceph/clusters")] == ["fast"]
+    client.delete("remotes/remote/moving")
+    assert not client.get("remotes/tasks/list", running=1) and not client.get("ceph/clusters")
 
 
 def test_unknown_remotes(client):

@@ -36,27 +36,36 @@ void check_web_url(const std::optional<std::string>& url) {
   throw schema::ParameterError("web-url", "must be a whole address with https:// or http://");
 }
 
-// What is kept under the name of a remote, for as long as that is the same cluster or server. Its metrics and finished
-// tasks are no part of it: they stay, as it may come back.
-constexpr struct {
+// What is kept under the name of a remote, for as long as it is configured. Its metrics and finished tasks are no part
+// of it: they stay, as it may come back.
+struct Memory {
   std::string_view name;
   void (*forget)(const std::string& remote);
-} kMemories[] = {
+};
+constexpr Memory kOwn[] = {
     {"ceph registry", server::ceph::remove_remote_from_ceph_registry},
+    {"running tasks", server::remote_tasks::forget_running_tasks},
+};
+// New addresses may lead to somebody else, who is asked anew.
+constexpr Memory kAnswers[] = {
     {"node mapping", server::forget_node_mapping},
     {"update summary", server::remote_updates::forget_update_summary},
-    {"running tasks", server::remote_tasks::forget_running_tasks},
     {"cached answers", [](const std::string& remote) { server::remote_cache(remote).clear(); }},
 };
 
-void forget_remote(const std::string& id) {
-  for (const auto& [name, forget] : kMemories) {
+void forget(const std::string& id, std::span<const Memory> memories) {
+  for (const auto& [name, forget] : memories) {
     try {
       forget(id);
     } catch (const std::exception& error) {
       logging::error("failed to clean up {} after removing remote {}: {}", name, id, error.what());
     }
   }
+}
+
+void forget_remote(const std::string& id) {
+  forget(id, kOwn);
+  forget(id, kAnswers);
 }
 
 // A password would stay in the file, and every call needs a token.
@@ -194,7 +203,7 @@ void update_remote(UpdateRemote parameters, router::RpcEnvironment) {
     if (parameters.changes.gives("web-url")) check_web_url(remote->web_url);
     is_same = is_same_remote(before, *remote);
   });
-  if (!is_same) forget_remote(parameters.id);
+  if (!is_same) forget(parameters.id, kAnswers);
 }
 
 Async<void> remove_remote(RemoveRemote parameters, router::RpcEnvironment) {
