@@ -1,5 +1,6 @@
 #include "server/remotes/tasks/follow.hpp"
 
+#include "client/client_error.hpp"
 #include "dqz-client/node.hpp"
 #include "server/remotes/tasks/fetch.hpp"
 #include "server/remotes/tasks/task_cache.hpp"
@@ -8,10 +9,13 @@
 namespace server::remote_tasks {
 namespace {
 
+using client::ClientError;
 using zek::RemoteUpid;
 using zek_config::Remote;
 
-constexpr std::chrono::minutes kLastChance(10);  // to see how a task ended that isn't known to run
+// How long a task is followed that isn't known to run: where its remote has answered, its end may still be listed.
+constexpr std::chrono::minutes kAfterAnswer(10);
+constexpr std::chrono::hours kInSilence(7 * 24);
 
 std::set<RemoteUpid> followed_tasks() {
   std::set<RemoteUpid> followed = read_task_cache_state().tracked_tasks;
@@ -32,8 +36,18 @@ Async<bool> has_ended(const Remote& remote, std::shared_ptr<client::ApiRequester
   co_return (co_await vxq::VxqClient(connection)(vxq::get_node_task_status, node, task.upid)).exitstatus.has_value();
 }
 
-// Since when tasks aren't known to run. Only the job's loop uses it.
-std::map<RemoteUpid, Clock::time_point> missing;
+// Whether a remote has answered that it doesn't know the task, or that it is no task of its own.
+bool is_unknown(const std::exception_ptr& error) {
+  const auto* failure = find_error<ClientError>(error);
+  return !failure || (failure->kind == ClientError::Api && !is_silence(error));
+}
+
+// Tasks that aren't known to run: since when, and how long they are followed from then on. Only the job's loop uses it.
+struct Doubt {
+  Clock::duration limit;
+  Clock::time_point start = Clock::now();
+};
+std::map<RemoteUpid, Doubt> doubts;
 
 Async<void> follow(const Remote& remote, std::set<RemoteUpid> tasks, const Patience& patience) {
   static Failures failures;
@@ -43,10 +57,11 @@ Async<void> follow(const Remote& remote, std::set<RemoteUpid> tasks, const Patie
   bool any_ended = false;
   for (auto outcome = outcomes.begin(); const RemoteUpid& task : tasks) {
     any_ended |= outcome->value_or(false);
-    if (outcome->value_or(true))
-      missing.try_emplace(task, Clock::now());
-    else
-      missing.erase(task);
+    const Clock::duration limit = *outcome || is_unknown(outcome->error()) ? Clock::duration(kAfterAnswer) : kInSilence;
+    if (!outcome->value_or(true))
+      doubts.erase(task);
+    else if (const auto known = doubts.find(task); known == doubts.end() || known->second.limit != limit)
+      doubts.insert_or_assign(task, Doubt{limit});
     if (*outcome)
       failures.end(remote.id);
     else
@@ -88,10 +103,13 @@ Async<void> follow_remote_tasks() {
   for (const auto& result : co_await async::on_all(
            followed, [&](const auto& own) { return follow(*remotes.find(own.first), own.second, patience); }))
     if (!result) logging::error("error when fetching remote tasks: {}", chain(result.error()));
-  std::erase_if(missing, [&](const auto& task) {
-    const bool is_old = Clock::now() - task.second > kLastChance;
-    if (is_old) given_up.insert(task.first);
-    return is_old;
+  std::erase_if(doubts, [&](const auto& each) {
+    const auto& [task, doubt] = each;
+    if (!followed[task.remote].contains(task)) return true;
+    if (Clock::now() - doubt.start <= doubt.limit) return false;
+    logging::info("how {} ended is not known, and it is no longer followed", task.to_string());
+    given_up.insert(task);
+    return true;
   });
   co_await async::blocking([=] { stop_following(given_up); });
 }
