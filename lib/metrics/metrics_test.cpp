@@ -305,6 +305,16 @@ TEST(SeriesStore, MakesRoomForNewSeries) {
   store.remove_old({"vxq/r"}, now);
   for (int i : {0, 1, 2, 3}) EXPECT_EQ(exists(file(i)), i == 0 || i == 3) << i;
   add(-1);
+  store.write_back();
+
+  // After three days of silence nobody is old, but what is a year older than the others goes though there is room.
+  for (const auto& entry : std::filesystem::directory_iterator(file(0).parent_path()))
+    last_write_time(entry, now - std::chrono::days(3));
+  last_write_time(file(4), now - std::chrono::days(5));
+  last_write_time(file(5), now - std::chrono::days(3 + 366));
+  store.remove_old({"vxq/r"}, now);
+  for (int i : {3, 6, 99'999}) EXPECT_TRUE(exists(file(i))) << i;
+  EXPECT_FALSE(exists(file(5)));
 }
 
 TEST(SeriesStore, RemovesOwnersThatAreGone) {

@@ -233,17 +233,20 @@ std::optional<RrdSeries> SeriesStore::read_series(const std::string& path, Conso
   return database->extract(cf, resolution, start, end);
 }
 
+// The time counts from the owner's newest value: while he is away, nothing grows old.
 void SeriesStore::make_room(const std::string& owner) {
   std::vector<std::pair<std::filesystem::file_time_type, std::string>> files;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(directory_ / owner))
     if (entry.is_regular_file())
       files.emplace_back(entry.last_write_time(), entry.path().lexically_relative(directory_));
-  if (files.size() <= kManySeries) return;
   std::ranges::sort(files);
-  files.resize(files.size() - kManySeries);
-  const auto yesterday = std::filesystem::file_time_type::clock::now() - std::chrono::days(1);
+  const auto now = std::filesystem::file_time_type::clock::now();
+  const auto ahead = std::ranges::upper_bound(files, now, {}, [](const auto& file) { return file.first; });
+  if (ahead == files.begin()) return;  // the clock was ahead
+  const auto newest = std::prev(ahead)->first;
+  std::size_t left = files.size();
   for (const auto& [time, path] : files) {
-    if (time >= yesterday) break;
+    if (time >= newest - std::chrono::days(left-- > kManySeries ? 1 : 365)) break;
     const std::lock_guard lock(mutex_);
     const auto known = series_.find(path);
     if (known != series_.end() && known->second.changed) continue;

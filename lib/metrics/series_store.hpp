@@ -51,8 +51,9 @@ class SeriesStore {
   // may come meanwhile.
   void write_back();
 
-  // Removes all series of the owners that are none of these and had no value since then. Where one of these has nearly
-  // as many as he may, those go that had no value for the longest time, a day at least.
+  // Removes all series of the owners that are none of these and had no value since then. Of these, the series go that
+  // had their last value a year before the owner's newest one. Where he has nearly as many as he may, a day is enough,
+  // and those with the oldest values go first.
   void remove_old(const std::set<std::string>& owners, std::filesystem::file_time_type since);
 
  private:
