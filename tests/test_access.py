@@ -184,6 +184,7 @@ def test_the_access_control_list(console, root):
     assert refusal(ben, role="King").startswith("Role does not exist")
     assert refusal(ben, group="staff") == "Unprivileged users are not allowed to create group ACL item."
     assert refusal(ben, **{"auth-id": "ben@zek"}) == f"{own} API tokens."
+    assert refusal(console.client("auditor@zek"), **{"auth-id": "auditor@zek"}) == f"{own} API tokens."
     assert refusal(ben, **{"auth-id": "root@pam!t"}) == f"{own} their own API tokens."
     assert refusal(root) == "missing 'auth-id' parameter"
     assert refusal(root, group="staff") == "parameter 'group' - groups are currently not supported"
@@ -225,11 +226,12 @@ def test_an_auditor_synchronises_no_users(console, root):
 
 
 def test_a_token_does_not_become_its_owner(console, root):
-    """Only root himself sets his password, which is that of the host."""
+    """Only root himself sets passwords of the host, his own among them."""
     token = root.post("access/users/root@pam/token/t")
     grant(root, "root@pam!t", "/access", "Administrator")
-    message = error(with_token(console, token), "PUT", "access/users/root@pam", password="secret-stolen")
-    assert message == "only superuser can edit pam credentials!"
+    for method, path, more in ("PUT", "/root@pam", {}), ("POST", "", {"userid": "mail@pam"}):
+        message = error(with_token(console, token), method, f"access/users{path}", password="secret-stolen", **more)
+        assert message == "only superuser can edit pam credentials!"
     root.put("access/users/root@pam", password="secret-root")
     login = {"username": "root@pam", "password": "secret-root"}
     assert console.client(None).request("POST", "access/ticket", login).data["username"] == "root@pam"

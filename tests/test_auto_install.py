@@ -72,6 +72,7 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
     assert re.fullmatch(r"rack-[0-9a-f]{8}", made["token"]["token"]["id"])
     client.post(PREPARED, id="rest", **CONFIG_MEMBERS | {
         "is-default": True, "authorized-tokens": made["config"]["authorized-tokens"]})
+    assert not any("root-password-hashed" in config for config in client.get(PREPARED))
 
     answer = installer(made["token"], scheme="bEARER")
     assert answer.headers["Content-Type"] == "application/json; charset=utf-8"
@@ -144,6 +145,7 @@ def test_only_valid_tokens_get_an_answer(console, client, installer):
         assert (answer.status, answer.body) == (400, b"no answer file found")
 
     client.post(PREPARED, id="first", **CONFIG_MEMBERS | {"is-default": True, "authorized-tokens": ["good"]})
+    assert installer(changed | {"token": {"id": "renewed"}}).body == b"no answer file found", "it is for another token"
     for method, path, body, expected in (
         ("DELETE", "good", {}, "409 token still in use by answer configurations: first"),
         ("DELETE", "Good", {}, "400 unknown token: Good"),

@@ -121,6 +121,9 @@ def test_logins_are_refused_without_a_reason(console, users):
     assert "Your account has expired" in console.output
     answer = log_in(console, "ben@zek", None, {"Cookie": f"ZEKAuthCookie={ben}"})
     assert (answer.status, answer.body) == (400, b"no password provided")
+    begin = time.monotonic()
+    assert log_in(console, "root@pam", None, {"Cookie": f"__Host-ZEKAuthCookie={ben}"}).status == 401
+    assert time.monotonic() - begin >= 3, "nobody guesses quickly"
 
 
 def test_a_session_that_has_ended_is_as_good_as_none(console, users):

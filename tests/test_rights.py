@@ -22,6 +22,17 @@ OPEN = {
     "DELETE": "/access/ticket /nodes/x/tasks/x",
 }
 
+# What auditors may not read: secrets, and what takes more than reading.
+CLOSED = """/access/tfa/x /access/tfa/x/x /config/access/ad /config/access/ldap /config/access/openid
+    /config/acme/account /config/acme/account/x /config/acme/plugins /config/acme/plugins/x /dqz/realms
+    /dqz/remotes /dqz/remotes/x/nodes/x/apt/changelog /dqz/remotes/x/nodes/x/apt/update
+    /dqz/remotes/x/nodes/x/vncwebsocket /nodes /nodes/x/apt/changelog /nodes/x/rrddata
+    /nodes/x/sdn/vnets/x/mac-vrf /nodes/x/sdn/zones/x/ip-vrf /nodes/x/vncwebsocket
+    /remotes/metric-collection/status /remotes/remote/x/rrddata /remotes/updates/summary /vxq/realms
+    /vxq/remotes /vxq/remotes/x/nodes/x/apt/changelog /vxq/remotes/x/nodes/x/apt/update
+    /vxq/remotes/x/nodes/x/sdn/vnets/x/mac-vrf /vxq/remotes/x/nodes/x/sdn/zones/x/ip-vrf
+    /vxq/remotes/x/nodes/x/vncwebsocket /vxq/remotes/x/qemu/x/migrate"""
+
 
 def test_all_methods_need_their_rights(console):
     """Whoever has no right sees nothing, and an auditor changes nothing."""
@@ -30,14 +41,20 @@ def test_all_methods_need_their_rights(console):
         root.post("access/users", userid=f"{name}@zek")
     root.put("access/acl", **{"auth-id": "auditor@zek", "path": "/", "role": "Auditor"})
 
-    def is_open(method: tuple[str, str]) -> bool:
-        client = console.client("stranger@zek" if method[0] == "GET" else "auditor@zek")
-        answer = client.request(method[0], f"/api2/json{method[1]}")
-        client.close()
-        return answer.status != 403
+    def answered(user: str, methods: list[tuple[str, str]]) -> set[tuple[str, str]]:
+        def status(method: tuple[str, str]) -> int:
+            client = console.client(f"{user}@zek")
+            answer = client.request(method[0], f"/api2/json{method[1]}")
+            client.close()
+            return answer.status
+
+        with ThreadPoolExecutor(50) as pool:  # each refusal takes half a second
+            return {method for method, found in zip(methods, pool.map(status, methods)) if found != 403}
 
     routes = [line.split("\t") for line in run(PROGRAMS / "list-routes").stdout.splitlines()]
     methods = [(verb, re.sub("{.*?}", "x", url)) for verb, url, *_, text in routes if text != '"Directory index."']
-    with ThreadPoolExecutor(50) as pool:  # each refusal takes half a second
-        found = {method for method, answered in zip(methods, pool.map(is_open, methods)) if answered}
-    assert found == {(verb, url) for verb, urls in OPEN.items() for url in urls.split()}
+    reading = [method for method in methods if method[0] == "GET"]
+    changing = [method for method in methods if method[0] != "GET"]
+    assert answered("stranger", reading) | answered("auditor", changing) == {
+        (verb, url) for verb, urls in OPEN.items() for url in urls.split()}
+    assert set(reading) - answered("auditor", reading) == {("GET", url) for url in CLOSED.split()}

@@ -122,8 +122,8 @@ def test_changes_need_the_password(console, root, recovery_keys):
     assert refusals(wrong) == [(401, "missing password"), (401, "invalid credentials"), (401, "missing password")]
     assert carl.request("GET", path).status == 403
     assert carl.get("access/tfa") == [] and [user["userid"] for user in root.get("access/tfa")] == ["ben@zek"]
-    ben.put(f"access/tfa/ben@zek/{phone['id']}", description="old phone", password="secret-ben")
-    assert root.get(f"access/tfa/ben@zek/{phone['id']}") == phone | {"description": "old phone"}
+    ben.put(f"access/tfa/ben@zek/{phone['id']}", description="old phone", enable=False, password="secret-ben")
+    assert root.get(f"access/tfa/ben@zek/{phone['id']}") == phone | {"description": "old phone", "enable": False}
     assert root.request("DELETE", "/api2/json/access/tfa/ben@zek/x").status == 404
 
 
