@@ -289,7 +289,7 @@ class TrustTest : public testing::Test {
     make_certificate(folder_, "unknown");
     for (const std::string name : {"trusted", "unknown"}) {
       const std::string signature = fmt::format(" -CA {0}.pem -CAkey {0}.key", name);
-      make_certificate(folder_, name + "-local", "-addext subjectAltName=IP:127.0.0.1" + signature);
+      make_certificate(folder_, name + "-local", "-addext subjectAltName=IP:127.0.0.1,DNS:localhost" + signature);
       make_certificate(folder_, name + "-other", "-addext subjectAltName=DNS:other" + signature);
       for (const char* host : {"-local", "-other"}) {
         std::ofstream(folder_ / (name + host + ".pem"), std::ios::app) << read(folder_ / (name + ".pem"));
@@ -299,14 +299,14 @@ class TrustTest : public testing::Test {
   }
   static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
 
-  static Async<std::string> ask(std::string certificate, TlsOptions options) {
+  static Async<std::string> ask(std::string certificate, TlsOptions options, std::string host = "127.0.0.1") {
     const Listener listener;
     const auto slot =
         std::make_shared<TlsAcceptorSlot>(folder_ / (certificate + ".key"), folder_ / (certificate + ".pem"));
     const auto service = [](Request) -> Async<Response> { co_return Response{.body = "ok"}; };
     async::spawn(serve_tls(listener.descriptor, slot, service, {}, async::Latch()));
     co_return co_await fetch_or_error(SimpleHttpClient({.tls = std::move(options)}),
-                                      {.target = fmt::format("https://127.0.0.1:{}/", listener.port)});
+                                      {.target = fmt::format("https://{}:{}/", host, listener.port)});
   }
 
   static inline std::filesystem::path folder_;
@@ -335,10 +335,11 @@ TEST_F(TrustTest, TakesVerifiedAndPinnedCertificates) {
     TlsOptions options;
     if (!c.pin.empty()) options.fingerprint = Fingerprint::parse(fingerprint_of(folder_, c.pin));
     const std::string shown = c.pin.empty() ? "" : fingerprint_of(folder_, c.server);
-    EXPECT_THAT(async::run(ask(c.server, options)),
-                c.taken ? Matcher<std::string>("200 ok")
-                        : AllOf(HasSubstr("certificate verify failed"), HasSubstr(text::to_lower(shown))))
-        << c.server << " with the fingerprint of " << c.pin;
+    for (const char* host : {"127.0.0.1", "localhost"})
+      EXPECT_THAT(async::run(ask(c.server, options, host)),
+                  c.taken ? Matcher<std::string>("200 ok")
+                          : AllOf(HasSubstr("certificate verify failed"), HasSubstr(text::to_lower(shown))))
+          << c.server << " as " << host << " with the fingerprint of " << c.pin;
   }
 }
 
