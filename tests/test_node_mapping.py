@@ -53,6 +53,11 @@ def test_an_address_of_another_cluster_is_never_taken_for_this_one(client, conso
     own.nodes[0].serve()
     assert client.get("vxq/remotes/split/cluster-status")[0]["name"] == "split"
 
+    client.post("remotes/remote", **other.registration())
+    move = {"target": "split", "target-endpoint": other_host, "target-storage": ["a:b"], "target-bridge": ["a:b"]}
+    assert client.refusal("POST", "vxq/remotes/off/qemu/100/remote-migrate", **move) == (
+        f"400 {other_host} not configured for target cluster"), "it would get the token of this one"
+
 
 def test_neither_a_silent_cluster_nor_a_wrong_certificate_takes_another_node_away(client, console, simulation):
     silent, cluster = simulation.cluster("silent"), simulation.cluster("renewed", nodes=3)

@@ -107,6 +107,9 @@ def test_apt_reads_the_same_from_files_that_the_console_has_written(client, repo
             for enabled in not entry["Enabled"], entry["Enabled"]:
                 client.post(f"{APT}/repositories", path=str(path), index=index, enabled=enabled)
                 assert (sources() == before) == (enabled == entry["Enabled"])
+        end = len(read[str(path)])
+        assert client.refusal("POST", f"{APT}/repositories", path=str(path), index=end, enabled=False) == (
+            f"400 invalid index - {end}")
     assert entries() == read
     assert (SOURCES / "odd.list").stat().st_mode & 0o777 == 0o600
     (SOURCES / "odd.list").write_text("deb file:/srv/new stable main\n")

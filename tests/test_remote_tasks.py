@@ -100,7 +100,7 @@ def test_long_tasks_are_not_lost_behind_short_ones(console, east, vault):
     for remote, name in (east, "vxq:east"), (vault, "dqz:vault"):
         long, short = run_task(remote, "node1", "move"), run_task(remote, "node1", "moveshort", later=1)
         short.end("WARNINGS: 2")
-        assert refresh(client) == "OK"
+        console.run_job("remote-task-lists")
         assert listed(client)[f"{name}!{short.upid}"] == "WARNINGS: 2"
         long.end("out of memory")
         assert refresh(client, remotes=[remote.name]) == "OK"

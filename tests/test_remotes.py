@@ -32,6 +32,8 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     assert call("POST", "remotes/remote", given)["message"] == f'entry "{remote.name}" already exists'
     if kind == "backup_server":
         assert remote.acl == [{"path": "/", "auth-id": token, "role": "Admin", "propagate": True}]
+    else:
+        assert remote.requested("* POST access/users/*")[-1].parameters["privsep"] is False, "it has its user's rights"
 
     assert call("GET", f"{entry}/version")["data"]["version"] == remote.version["version"]
     stored = call("GET", f"{entry}/config")["data"]
@@ -49,6 +51,7 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     for url in "javascript:alert(1)", "https://", "http://x:99999":
         assert "web-url" in call("PUT", entry, {"web-url": url})["errors"]
     assert "nodes" in call("PUT", entry, {"nodes": []})["errors"]
+    assert "authid" in call("PUT", entry, {"authid": "root@pam"})["errors"]
     settings = {name: value for name, value in stored.items() if name != "type"}  # which can't be changed
     assert call("PUT", entry, settings | {"delete": ["web-url"]})["success"], "what was read can be saved"
     assert call("PUT", entry, {"token": " "})["success"]

@@ -113,6 +113,8 @@ def test_views(client, fleet):
          {"east": "guest/900", "west": WEST.replace("storage/node1/local ", "")}, {"east", "west"}),
         ({"include": ["resource-pool=gold", "resource-id=remote/vault/datastore/store2"]},
          {"east": "guest/900", "vault": "datastore/store2"}, {"east", "west", "vault"}),
+        ({"include-all": True, "exclude": ["remote=vault", "resource-id=remote/west/guest/100"]},
+         {"east": EAST, "west": WEST.replace("guest/100 ", "")}, {"east", "west"}),
     ]):
         client.post("config/views", id=f"view{number}", **rules)
         assert shown(client, view=f"view{number}", **{"max-age": 0}) == answer, rules
