@@ -100,7 +100,7 @@ void remove_abandoned_files(const fs::path& directory) {
     const fs::path& path = entries->path();
     if (!is_temporary_name(path)) continue;
     const Fd file(open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
-    if (file && flock(file.get(), LOCK_EX | LOCK_NB) == 0) unlink(path.c_str());
+    if (file && flock(file.get(), LOCK_SH | LOCK_NB) == 0) unlink(path.c_str());
   }
 }
 

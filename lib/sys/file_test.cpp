@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 
@@ -109,6 +110,9 @@ TEST_F(Files, OfKilledWritersAreRemovedButNotThoseStillWritten) {
   });
   wait_for_process(killed);
   write("notes.tmp_x", "not one of them");
+  write("notes.tmp_a1b2c3", "secret");
+  const Fd seen(open((directory_ / "notes.tmp_a1b2c3").c_str(), O_RDONLY | O_CLOEXEC));
+  flock(seen.get(), LOCK_SH);  // as another daemon does that can't remove it
   remove_abandoned_files(directory_);
   EXPECT_THAT(names(), UnorderedElementsAre("access", "notes.tmp_x"));
   EXPECT_EQ(std::distance(fs::directory_iterator(directory_ / "access"), {}), 1);
