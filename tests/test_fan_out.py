@@ -39,7 +39,7 @@ def test_dead_and_silent_remotes_delay_only_themselves(simulation):
         return act()
 
     for remote in good:
-        remote.faults["*"] = count
+        remote.faults["* GET cluster/resources"] = count
     with ThreadPoolExecutor() as pool:
         fetching = pool.submit(fetch, remotes)
         wait_for(lambda: len(ended) == len(good), 50)  # while the silent ones still hold 5 of the 20 places

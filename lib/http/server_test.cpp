@@ -323,10 +323,10 @@ TEST_F(ServerTest, ACrowdOfLargeRequestsGivesWay) {
     std::string requests = kHttp2Start + kNoWindow + request(1, header);
     for (int stream = 3; stream < 200; stream += 2) requests += request(stream, std::string(15, '\xbe'));
     crowd.emplace_back(port_).send(requests);
+    if (i == 0) crowd.front().read_to(std::string("\1\4\0\0\0\xC7", 6));  // its last request has arrived
   }
-  const auto begin = std::chrono::steady_clock::now();
   crowd.front().read_all();
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);
+  EXPECT_FALSE(crowd.front().broken());  // closed, and not waited for in vain
   guest.send("GET /2 HTTP/1.1\r\nHost: h\r\n\r\n").read_to("/2");
 }
 
