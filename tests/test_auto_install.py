@@ -3,7 +3,6 @@
 import hashlib
 import json
 import re
-import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 from urllib.parse import quote
@@ -71,7 +70,8 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
     assert "root-password-hashed" not in made["config"] and "\troot-password-hashed $y$" in CONFIGS.read_text()
     assert re.fullmatch(r"rack-[0-9a-f]{8}", made["token"]["token"]["id"])
     client.post(PREPARED, id="rest", **CONFIG_MEMBERS | {
-        "is-default": True, "authorized-tokens": made["config"]["authorized-tokens"]})
+        "is-default": True, "authorized-tokens": made["config"]["authorized-tokens"], "disk-mode": "filter",
+        "disk-filter": {"ID_MODEL": "Disk*"}, "disk-filter-match": "all", "root-ssh-keys": ["ssh-ed25519 AAAA me"]})
     assert not any("root-password-hashed" in config for config in client.get(PREPARED))
 
     answer = installer(made["token"], scheme="bEARER")
@@ -89,10 +89,14 @@ def test_a_machine_is_installed_and_reports_once(client, installer):
     newer = MACHINE | {"iso": ISO | {"codename": "x"}, "tpm": {"version": 2}}  # than this console
     assert installer(made["token"], newer).json["global"]["fqdn"] == "node2.example.com"
     other = MACHINE | {"dmi": DMI | {"system": {}}}
-    assert installer(made["token"], other).json["network"] == {"source": "from-dhcp"}
+    rest = installer(made["token"], other).json
+    assert rest["network"] == {"source": "from-dhcp"} and rest["global"]["root-ssh-keys"] == ["ssh-ed25519 AAAA me"]
+    assert rest["disk-setup"] == {"filesystem": "zfs", "disk-list": [], "filter": {"ID_MODEL": "Disk*"},
+                                  "filter-match": "all", "zfs": {"raid": "RAID1", "hdsize": 32}}
 
     base, uuid = re.fullmatch(r"(.*)/api2/json/auto-install/installations/(.*)/post-hook", webhook["url"]).groups()
     assert base == "https://console.example.com:8443" and len(webhook["auth-token"]) == 32
+    assert webhook["cert-fingerprint"] == ":".join(["AB"] * 32)
     hook = f"auto-install/installations/{uuid}/post-hook"
     missing = f"404 installation {uuid} not found"
     assert client.refusal("POST", hook, token=webhook["auth-token"][:-1], **REPORT) == missing
@@ -211,16 +215,18 @@ def test_every_id_gets_a_token(client, installer):
 
 
 def test_a_whole_rack_boots_while_the_configuration_changes(client, installer):
-    """Every machine gets a number of its own, and the operator's change is not lost."""
+    """Every machine gets a number of its own, and no change of the operator is lost."""
+    changes = {"timezone": "UTC", "country": "de", "keyboard": "fr", "mailto": "other@example.com"}
     token = client.post(PREPARED, id="rack", **CONFIG_MEMBERS | {"is-default": True})["token"]
     with ThreadPoolExecutor(50) as pool:
         answers = pool.map(lambda _: installer(token), range(200))
-        time.sleep(0.1)
-        client.put(f"{PREPARED}/rack", timezone="UTC")
-        names = [answer.json["global"]["fqdn"] for answer in answers]
+        names = [next(answers).json["global"]["fqdn"]]
+        for name, value in changes.items():
+            client.put(f"{PREPARED}/rack", **{name: value})
+        names += [answer.json["global"]["fqdn"] for answer in answers]
     assert sorted(names) == sorted(f"node{i}.example.com" for i in range(1, 201))
     config = client.get(f"{PREPARED}/rack")
-    assert (config["timezone"], config["template-counters"]) == ("UTC", {"node": 201})
+    assert config == config | changes | {"template-counters": {"node": 201}}
 
 
 def test_installations_of_earlier_versions_are_taken_over(client):

@@ -55,6 +55,15 @@ def test_each_is_listed_once(client, fleet):
         "bytes-avail": 45 * TIB, "osds-up": 6, "osds-in": 5, "osds-total": 6, "mons-in-quorum": 3, "mons-total": 3}
     assert asked() == before
 
+    status = fleet["east1"].ceph.status()
+    for member, shown in ("degraded_ratio", "degraded"), ("misplaced_ratio", "recovering"):
+        fleet["east1"].faults["* GET cluster/ceph/status"] = reply(status | {"pgmap": status["pgmap"] | {member: 0.1}})
+        client.get(f"ceph/clusters/{EAST}/status", **{"max-age": 0})
+        entry = client.get("ceph/clusters")[0]
+        assert [name for name in ("degraded", "recovering") if entry[name]] == [shown]
+    fleet["east1"].faults.clear()
+    client.get(f"ceph/clusters/{EAST}/status", **{"max-age": 0})
+
 
 def test_one_cluster_is_shown_as_it_is(client, fleet):
     ceph, path = fleet["east1"].ceph, f"ceph/clusters/{EAST}"

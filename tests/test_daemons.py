@@ -112,6 +112,7 @@ def test_a_broken_pam_keeps_no_other_realm_out(console):
 
 
 def test_nobody_else_commands_the_daemons(console, monkeypatch):
+    assert (RUN / "priv.sock").stat().st_mode & 0o777 == 0o660
     commands = ("api", "run-job", "node-mapping"), ("priv", "worker-task-status", {})
     monkeypatch.setattr(console, "pid", {name: console.pid(name) for name in ("api", "priv")}.get)
     os.setegid(65534), os.seteuid(65534)

@@ -11,7 +11,7 @@ import pytest
 from tests.console import CONFIG, wait_for
 from tests.simulated import reply, slow
 
-WATCHING = re.compile("GET (cluster/status|nodes/[^/]+/tasks[/?])")
+WATCHING = re.compile("GET (version|cluster/(status|ceph/status|metrics/export)|nodes/[^/]+/tasks[/?])")
 UPID = "UPID:node1:0000000A:00001000:5F5E1000:qmstart:100:root@pam:"
 
 
@@ -101,7 +101,10 @@ def test_whoever_has_one_guest_sees_it_and_its_tasks(console, client, east):
 def test_the_cluster_gets_no_more_requests_than_needed(client, east):
     start = lambda **body: client.request("POST", "vxq/remotes/east/qemu/105/start", body)
     assert_requests(east, start, "GET cluster/resources?type=vm", "POST nodes/node3/qemu/105/status/start {}")
-    assert_requests(east, lambda: start(node="node1"), "POST nodes/node1/qemu/105/status/start {}")
+    for kind, actions in ("qemu", "start resume shutdown stop"), ("lxc", "start shutdown stop"):
+        for action in actions.split():
+            assert_requests(east, lambda: client.request("POST", f"vxq/remotes/east/{kind}/105/{action}", {"node": "node1"}),
+                            f"POST nodes/node1/{kind}/105/status/{action} {{}}")
     for kind in "qemu", "lxc", "tasks":
         get = lambda **query: client.get(f"vxq/remotes/east/{kind}", **query)
         assert_requests(east, get, "GET nodes", *(f"GET nodes/node{at}/{kind}" for at in (1, 2, 3)))

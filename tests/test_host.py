@@ -179,6 +179,8 @@ def test_network_changes_wait_until_they_are_applied(network):
 
     for trick in "x\rpost-up evil", "x\\", "<% evil %>", "${evil}":
         assert client.refusal("PUT", f"{HOST}/network/br0", comments=trick)
+    client.put(f"{HOST}/network/br0", bridge_vlan_aware=True)
+    assert client.get(f"{HOST}/network/br0")["bridge_vlan_aware"]
     client.delete(f"{HOST}/network/br0")
     assert client.request("DELETE", f"{HOST}/network").json["reverted"]
     assert not client.request("DELETE", f"{HOST}/network").json["reverted"]

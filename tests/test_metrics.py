@@ -43,6 +43,8 @@ def test_what_remotes_measure_is_collected_and_shown(console, simulation):
         client.post("remotes/remote", **remote.registration())
     wait_for(lambda: all("last-collection" in status(client)[name] for name in ("east", "vault", "west")))
 
+    first = cluster.requested("* GET cluster/metrics/export")[0].parameters
+    assert (first["history"], first["local-only"]) == ("1", "0")
     guest = next(guest for guest in cluster.guests.values() if guest["cpu"])
     node, storage = cluster.node_index()[0], cluster.storages(cluster.node_names[0])[0]
     store = server.datastore_usage()[0]
@@ -105,7 +107,7 @@ def test_curves_hold_what_was_measured(client, simulation):
     client.delete("remotes/remote/fed")
 
 
-def test_the_busiest_are_listed(client, simulation):
+def test_the_busiest_are_listed(console, client, simulation):
     cluster, server = simulation.cluster("north", nodes=3, guests=40), simulation.backup_server("store")
     for remote in (cluster, server):
         client.post("remotes/remote", **remote.registration())
@@ -123,6 +125,10 @@ def test_the_busiest_are_listed(client, simulation):
     assert (len(busiest["data"]), busiest["resolution"]) == (1440, 60)
     assert {entry["remote"] for entry in top["node-cpu"]} == {"north", "store"} and len(top["node-cpu"]) == 4
     assert {value for entry in top["node-memory"] for value in entry["rrd-data"]["data"]} == {None, 0.25}
+    client.post("access/users", userid="ann@zek")
+    client.put("access/acl", **{"auth-id": "ann@zek", "path": "/resource/store", "role": "Auditor"})
+    own = console.client("ann@zek").get("resources/top-entities")
+    assert (own["guest-cpu"], [entry["remote"] for entry in own["node-cpu"]]) == ([], ["store"])
     everywhere = client.get("resources/top-entities", timeframe="hour")
     assert len(everywhere["guest-cpu"]) == 10 and len(everywhere["guest-cpu"][-1]["rrd-data"]["data"]) == 61
     for node in cluster.nodes:

@@ -31,6 +31,8 @@ def test_names_and_reachability_follow_the_configuration(console, simulation):
     console.client().put("remotes/remote/east", nodes=[node.url for node in cluster.nodes[1:]])
     console.client().delete("remotes/remote/vault")
     cluster.nodes[1].serve()
+    console.client().get("vxq/remotes/east/options")
+    assert cluster.requested("* GET cluster/options")[0].node == "node3"  # the other one was away
     console.run_job("node-mapping")
     wait_for(lambda: mapping()["east"]["node_to_host"] == {"node2": second, "node3": third})
     assert list(mapping()) == ["east"] and list(mapping()["east"]["hosts"]) == [second, third]

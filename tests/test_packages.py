@@ -2,6 +2,7 @@
 
 import hashlib
 import os
+import re
 import time
 from pathlib import Path
 
@@ -55,6 +56,12 @@ def test_what_apt_lists_is_what_the_console_lists(client, repository):
     assert f"Installed: {listed['hostname']['OldVersion']}\n  Candidate: {listed['hostname']['Version']}" in policy
     assert listed["hostname"]["Origin"] == "Fleet Tests"
     assert client.get(f"{APT}/changelog", name="hostname") == CHANGELOG
+
+    status = Path("/var/lib/dpkg/status")
+    before = status.read_text()
+    status.write_text(re.sub(r"(\nPackage: hostname\n(?:.+\n)*Version: ).*", r"\g<1>9999", before))
+    assert "hostname" not in {package["Package"] for package in client.get(f"{APT}/update")}
+    status.write_text(before)
 
 
 def test_a_fault_lasts_no_longer_than_its_cause(client, repository):

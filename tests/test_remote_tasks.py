@@ -105,6 +105,8 @@ def test_long_tasks_are_not_lost_behind_short_ones(console, east, vault):
         long.end("out of memory")
         assert refresh(client, remotes=[remote.name]) == "OK"
         assert listed(client, errors=1, typefilter="move")[f"{name}!{long.upid}"] == "out of memory"
+    first = vault.requested("* GET nodes/localhost/tasks")[0]
+    assert time.time() - int(first.parameters["since"]) == pytest.approx(7 * 86400, abs=3600)
     assert client.get("remotes/tasks/statistics", typefilter="short")["by-type"] == {
         "moveshort": {"ok": 0, "warning": 2, "error": 0, "unknown": 0}}
     assert client.get("remotes/tasks/statistics", typefilter="move", limit=0)["by-remote"]["vault"] == {

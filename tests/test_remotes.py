@@ -106,7 +106,7 @@ def test_changes_at_the_same_time_all_last(console, simulation):
 
 
 def test_another_remote_under_an_old_name_starts_anew(client, console, simulation):
-    old, new = simulation.cluster("reused", guests=3), simulation.cluster("reused", guests=1)
+    old, new = simulation.cluster("reused", 2, guests=3), simulation.cluster("reused", 2, guests=1)
 
     def seen():
         resources = client.get("resources/list", search="remote:reused", **{"max-age": 600})
@@ -135,6 +135,8 @@ def test_another_remote_under_an_old_name_starts_anew(client, console, simulatio
     new.faults.clear()
     learn()
     assert seen() == (full[0] - 2, "success")
+    client.put("remotes/remote/reused", nodes=[new.nodes[1].url, "127.0.0.1"])
+    assert seen() == (full[0] - 2, "success"), "one of its addresses is as it was"
     old.faults = {"*": reply(b"{}", 500)}
     client.put("remotes/remote/reused", nodes=old.registration()["nodes"])
     assert seen() == (0, "unknown")

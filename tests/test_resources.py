@@ -38,6 +38,7 @@ def fleet(console, simulation):
              "vault": simulation.backup_server("vault")}
     fleet["east"].faults["* GET cluster/resources"] = reply(fleet["east"].resources() + MORE)
     stores = fleet["vault"].datastore_usage()
+    stores[0] |= {"used": 900 * GIB, "avail": 100 * GIB}
     stores[1] = {name: stores[1][name] for name in ("store", "mount-status", "backend-type")} | {"error": "I/O error"}
     fleet["vault"].faults["* GET status/datastore-usage"] = reply(stores)
     for remote in fleet.values():
@@ -147,6 +148,7 @@ def test_users_see_what_they_may(console, client, fleet):
             assert {entry["remote"] for entry in answer.json["data"]} == remotes, name
             assert user.get("resources/status")["remotes"] == len(remotes)
         told = everything if name == "here" else remotes or set()
+        assert {remote["id"] for remote in user.get("remotes/remote")} == told, name
         assert set(user.get("resources/location-info")) == told & {"vault"}, name
         assert {entry["remote"] for entry in user.get("resources/subscription")} == told, name
         may_view = name == "view"
@@ -168,13 +170,13 @@ def test_status(client, fleet):
         "lxc": {"running": 1, "stopped": 0, "template": 0, "unknown": 0},
         "storages": {"available": 5, "unknown": 1},
         "sdn_zones": {"available": 3, "pending": 0, "error": 1, "unknown": 0},
-        "dqz_datastores": {"online": 1, "under_maintenance": None},
+        "dqz_datastores": {"online": 1, "under_maintenance": None, "high_usage": 1},
         "vxq_cpu_stats": {"used": 24, "max": 96, "allocated": 39},
         "dqz_cpu_stats": {"used": 4, "max": 16, "allocated": None},
         "vxq_memory_stats": {"total": 768 * GIB, "used": 192 * GIB, "avail": 576 * GIB},
         "dqz_memory_stats": {"total": 64 * GIB, "used": 16 * GIB, "avail": 48 * GIB},
         "vxq_storage_stats": {"total": 1600 * GIB, "used": 405 * GIB, "avail": 1195 * GIB},
-        "dqz_storage_stats": {"total": 1000 * GIB, "used": 250 * GIB, "avail": 750 * GIB},
+        "dqz_storage_stats": {"total": 1000 * GIB, "used": 900 * GIB, "avail": 100 * GIB},
         "remote-list": [
             {"name": "east", "ty": "vxq", "status": "Warning",
              "messages": ["Node 'node3' is offline", "SDN zone 'z1' has an error"]},

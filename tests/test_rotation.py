@@ -9,7 +9,7 @@ import time
 from pathlib import Path
 from urllib.parse import quote
 
-from tests.console import LOGS, NIGHTLY_JOB, wait_for
+from tests.console import LOGS, NIGHTLY_JOB, STATE, make_directory, wait_for
 
 LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "GET /api2/extjs/(?:ping|config/notes)" 200 \d+ (\S+)')
 
@@ -40,7 +40,9 @@ def open_once_read(pipe: Path):
 
 def test_rotation_loses_no_line_and_outlives_a_reload(console):
     log, older, oldest = (LOGS / f"api/access.log{end}" for end in ("", ".1", ".2.zst"))
-    os.truncate(log, 32 << 20)  # large enough for a rotation
+    logins = LOGS / "api/auth.log"
+    for file in log, logins:
+        os.truncate(file, 32 << 20)  # large enough for a rotation
     os.mkfifo(older)  # compressing it takes until somebody has written it
     readers = [Reader(console.client(), f"reader-{i}") for i in range(4)]
     for reader in readers:
@@ -67,6 +69,8 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
     state = json.loads(NIGHTLY_JOB.read_text())
     assert state["finished"]["upid"] == task["upid"] and "OK" in state["finished"]["state"]
     assert oldest.exists()
+    assert console.client(None).request("GET", "version").status == 401
+    assert b"authentication failure" in logins.read_bytes()
 
     size = log.stat().st_size
     wait_for(lambda: log.stat().st_size > size + 10_000)
@@ -87,6 +91,11 @@ def test_rotation_is_due_once_a_day(console):
     client = console.client()
     yesterday = f"UPID:console:00000001:00000001:00000000:{int(time.time()) - 86400:08X}:logrotate::root@pam:"
     known = len(client.get("nodes/localhost/tasks"))
+    former = STATE / "rrdb/vxq/former"
+    for directory in former.parent, former:
+        make_directory(directory, "www-data", 0o750)
+    (former / "series").touch()
+    os.utime(former / "series", (time.time() - 2 * 86400,) * 2)
 
     def pass_over_it() -> None:
         console.run_job("log-rotation")
@@ -98,6 +107,7 @@ def test_rotation_is_due_once_a_day(console):
         pass_over_it()
         pass_over_it()
         assert len(client.get("nodes/localhost/tasks")) == known + runs, state
+    assert (former / "series").exists(), "the curves of a former remote stay for a month"
     log = LOGS / "api/access.log"
     os.truncate(log, 1 << 31)  # somebody is filling the disk
     pass_over_it()

@@ -102,6 +102,7 @@ def test_who_may_change_one_remote_refreshes_nothing_else(console, client, fleet
     assert refresh(ann) == "WARNINGS: 1"
     assert summary(client) == before | {"vault": summary(ann)["vault"]}
     assert "missing field" in summary(ann)["vault"]["nodes"]["localhost"]["status-message"]
+    assert ann.refusal("DELETE", "remotes/remote/vault").startswith("403")
     for method, path in ("GET", "summary"), ("POST", "refresh"):
         assert carl.request(method, f"remotes/updates/{path}").json["message"] == "user has no access to resources"
     assert carl.request("GET", "vxq/remotes/east/nodes/node1/apt/update").json["status"] == 403
