@@ -103,8 +103,8 @@ def test_the_cluster_gets_no_more_requests_than_needed(client, east):
     assert_requests(east, start, "GET cluster/resources?type=vm", "POST nodes/node3/qemu/105/status/start {}")
     for kind, actions in ("qemu", "start resume shutdown stop"), ("lxc", "start shutdown stop"):
         for action in actions.split():
-            assert_requests(east, lambda: client.request("POST", f"vxq/remotes/east/{kind}/105/{action}", {"node": "node1"}),
-                            f"POST nodes/node1/{kind}/105/status/{action} {{}}")
+            act = lambda: client.request("POST", f"vxq/remotes/east/{kind}/105/{action}", {"node": "node1"})
+            assert_requests(east, act, f"POST nodes/node1/{kind}/105/status/{action} {{}}")
     for kind in "qemu", "lxc", "tasks":
         get = lambda **query: client.get(f"vxq/remotes/east/{kind}", **query)
         assert_requests(east, get, "GET nodes", *(f"GET nodes/node{at}/{kind}" for at in (1, 2, 3)))
