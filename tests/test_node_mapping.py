@@ -44,6 +44,9 @@ def test_an_address_of_another_cluster_is_never_taken_for_this_one(client, conso
     client.post("remotes/remote", **own.registration() | {"nodes": [own.nodes[0].url, other.nodes[0].url]})
     console.run_job("node-mapping")
     wait_for(lambda: mapping()["split"].get("astray") == [other_host])
+    # What began before may still go there.
+    wait_for(lambda: any(entry["remote"] == "split" and "last-collection" in entry
+                         for entry in client.get("remotes/metric-collection/status")))
 
     own.nodes[0].refuse()
     other.requests.clear()
