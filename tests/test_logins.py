@@ -131,7 +131,7 @@ def test_a_session_that_has_ended_is_as_good_as_none(console, users):
     ended = login_headers("ben@zek", age=7300)["Cookie"].replace("ZEK", "__Host-ZEK", 1)
     before = auth_log()
     assert log_in(console, "ben@zek", "secret-ben", {"Cookie": ended}).data["username"] == "ben@zek"
-    assert auth_log()[len(before):].split(": ")[-1] == "successful auth for user 'ben@zek'\n"
+    assert ": successful auth for user 'ben@zek'; rhost=[::ffff:127.0.0.1]:" in auth_log()[len(before):]
     assert auth_log().count("\n") == before.count("\n") + 1
     assert log_in(console, "ben@zek", None, {"Cookie": ended}).status == 401
 

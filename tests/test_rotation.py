@@ -11,11 +11,12 @@ from urllib.parse import quote
 
 from tests.console import LOGS, NIGHTLY_JOB, STATE, make_directory, wait_for
 
-LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "GET /api2/extjs/(?:ping|config/notes)" 200 \d+ (\S+)')
+CHANGES = ("config/notes", {"notes": "new"}), ("access/users/root@pam", {"comment": "new"})  # one for each daemon
+LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "PUT /api2/extjs/(?:config/notes|access/users/root@pam)" 200 \d+ (\S+)')
 
 
-class Reader(threading.Thread):
-    """Sends requests to both daemons, each under a name of its own, until it is told to stop."""
+class Writer(threading.Thread):
+    """Changes something through both daemons, each time under a name of its own, until it is told to stop."""
 
     def __init__(self, client, name: str):
         super().__init__()
@@ -26,7 +27,7 @@ class Reader(threading.Thread):
     def run(self):
         while not self.stopped:
             agent = f"{self._name}-{len(self.sent)}"
-            self._client.request("GET", ("ping", "config/notes")[len(self.sent) % 2], headers={"User-Agent": agent}).data
+            self._client.request("PUT", *CHANGES[len(self.sent) % 2], headers={"User-Agent": agent}).data
             self.sent.append(agent.encode())
 
 
@@ -44,9 +45,9 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
     for file in log, logins:
         os.truncate(file, 32 << 20)  # large enough for a rotation
     os.mkfifo(older)  # compressing it takes until somebody has written it
-    readers = [Reader(console.client(), f"reader-{i}") for i in range(4)]
-    for reader in readers:
-        reader.start()
+    writers = [Writer(console.client(), f"writer-{i}") for i in range(4)]
+    for writer in writers:
+        writer.start()
 
     NIGHTLY_JOB.unlink()  # it never ran, so it is due
     console.run_job("log-rotation")
@@ -74,17 +75,37 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
 
     size = log.stat().st_size
     wait_for(lambda: log.stat().st_size > size + 10_000)
-    for reader in readers:
-        reader.stopped = True
-    for reader in readers:
-        reader.join()
+    for writer in writers:
+        writer.stopped = True
+    for writer in writers:
+        writer.join()
     lines = older.read_bytes().rpartition(b"\0")[2].splitlines() + log.read_bytes().splitlines()
-    written = [match[1] for match in map(LINE.fullmatch, lines) if match and match[1].startswith(b"reader")]
-    assert sorted(written) == sorted(agent for reader in readers for agent in reader.sent)
-    assert len([line for line in lines if b"reader" in line]) == len(written)
+    written = [match[1] for match in map(LINE.fullmatch, lines) if match and match[1].startswith(b"writer")]
+    assert sorted(written) == sorted(agent for writer in writers for agent in writer.sent)
+    assert len([line for line in lines if b"writer" in line]) == len(written)
     for name in ("api", "priv"):
         assert not [file for file in os.listdir(f"/proc/{console.pid(name)}/fd")
                     if os.readlink(f"/proc/{console.pid(name)}/fd/{file}") == str(older)]
+
+
+def test_a_flood_washes_no_change_away(console, client):
+    """Whoever has no right is counted from some line on."""
+    client.post("access/users", userid="idle@zek")
+    log = LOGS / "api/access.log"
+    before = log.stat().st_size
+    for user, method, path in (None, "GET", "ping"), ("idle@zek", "PUT", "access/users/idle@zek"):
+        sender = console.client(user)
+        for _ in range(1000):
+            assert sender.request(method, path, {}).status == 200
+        sender.close()
+    for _ in range(400):
+        client.put("config/notes", notes="new")
+    for name in "api", "priv":
+        console.command(name, "api-access-log-reopen")
+    lines = log.read_text()[before:]
+    assert lines.count("config/notes") == 400
+    assert lines.count("/ping") < 700 and " more lines of ::ffff:127.0.0.1 were left out\n" in lines
+    assert lines.count("/idle@zek") < 700 and " more lines of idle@zek were left out\n" in lines
 
 
 def test_rotation_is_due_once_a_day(console):
@@ -108,8 +129,9 @@ def test_rotation_is_due_once_a_day(console):
         pass_over_it()
         assert len(client.get("nodes/localhost/tasks")) == known + runs, state
     assert (former / "series").exists(), "the curves of a former remote stay for a month"
-    log = LOGS / "api/access.log"
+    log, night = LOGS / "api/access.log", LOGS / "api/access.log.1"
+    night.write_text("last night")
     os.truncate(log, 1 << 31)  # somebody is filling the disk
     pass_over_it()
-    assert log.stat().st_size < 1 << 20
+    assert log.stat().st_size < 1 << 20 and night.read_text() == "last night"
     client.close()

@@ -35,8 +35,11 @@ struct ApiConfig : std::enable_shared_from_this<ApiConfig> {
 
   std::string auth_cookie_name;  // cleared by answers with status 401
 
-  // Each takes a finished line.
-  std::function<void(std::string)> access_log, auth_log;
+  // Whether an account has any right at all.
+  bool (*has_rights)(std::string_view auth_id) = nullptr;
+
+  // Each takes a finished line, and who causes it; nobody where it must be written whatever else is.
+  std::function<void(const std::string& party, std::string_view line)> access_log, auth_log;
 };
 
 }  // namespace rest_server

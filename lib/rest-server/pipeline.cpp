@@ -27,9 +27,7 @@ struct NoUsers : router::UserInfo {
   std::uint64_t lookup_privs(std::string_view, std::span<const std::string_view>) const override { return 0; }
 };
 
-std::exception_ptr http_error(int status, std::string message) {
-  return std::make_exception_ptr(Error::http(status, "{}", message));
-}
+Error no_permission() { return Error::http(403, "permission check failed"); }
 
 Async<Caller> require_caller(const ApiConfig& config, const http::Request& request, const router::RpcEnvironment& env);
 
@@ -42,8 +40,11 @@ Async<http::Response> call_method(const ApiConfig& config, const router::ApiMeth
   bool takes_records = accepts_json_seq(request.headers);
   JsonValue parameters = method.takes_body ? parse_query_and_path(*method.parameters, request, path)
                                            : co_await collect_request_parameters(method, request, path);
-  // A body may take its time, and who sent it may have been locked out meanwhile.
-  if (env.auth_id() && request.method != "GET") co_await require_caller(config, request, env);
+  // A body may take its time, and who sent it may have lost his account or his right meanwhile.
+  if (env.auth_id() && Clock::now() - begin > 1s) {
+    const Caller caller = co_await require_caller(config, request, env);
+    if (!router::check_api_permission(*method.access, caller.auth_id, path, *caller.users)) throw no_permission();
+  }
   http::Response response;
   std::exception_ptr error;
   try {
@@ -136,11 +137,6 @@ Async<http::Response> run_method(const ApiConfig& config, const Route& route, ht
   co_return response;
 }
 
-// An account with all its tokens, or the address of somebody without one.
-std::string party_of(const router::RpcEnvironment& env) {
-  return env.auth_id() ? env.auth_id()->substr(0, env.auth_id()->find('!')) : async::current_party();
-}
-
 Async<void> departure(const router::RpcEnvironment& env) {
   do {
     co_await async::sleep(1s);
@@ -168,7 +164,12 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request& request,
     env.set_auth_id(std::move(caller.auth_id));
     users = std::move(caller.users);
   }
-  if (!method) co_return format_error(route.format, http_error(404, fmt::format("Path '{}' not found.", path)));
+  const auto refuse = [&](const Error& error) {
+    http::Response refusal = format_error(route.format, std::make_exception_ptr(error));
+    refusal.auth_id = env.auth_id();
+    return refusal;
+  };
+  if (!method) co_return refuse(Error::http(404, "Path '{}' not found.", path));
 
   make_canonical(*method->parameters, route.parameters);
   if (!router::check_api_permission(*method->access, env.auth_id(), route.parameters, *users)) {
@@ -176,14 +177,15 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request& request,
       logging::warn("{} may not {} {}: this takes {}", env.auth_id().value_or("nobody"), request.method, path,
                     config.describe_right(*method->access));
     co_await async::sleep(kPermissionPause);
-    co_return format_error(route.format, http_error(403, "permission check failed"));
+    co_return refuse(no_permission());
   }
 
   http::Response response;
   try {
     auto answer = run_method(config, route, request, client, env);
     if (!env.auth_id() && request.method != "GET") answer = until_departure(env, std::move(answer));
-    response = co_await async::in_name_of(party_of(env), std::move(answer));
+    response = co_await async::in_name_of(env.auth_id() ? account_of(*env.auth_id()) : async::current_party(),
+                                          std::move(answer));
   } catch (...) {
     response = format_error(route.format, std::current_exception());
   }
@@ -208,6 +210,10 @@ Async<http::Response> serve_index(const ApiConfig& config, const http::Request& 
 }
 
 }  // namespace
+
+std::string account_of(const std::string& auth_id) {
+  return auth_id.substr(0, auth_id.find('!', auth_id.rfind('@')));  // a name may have such a mark, too
+}
 
 std::optional<std::string> normalize_path(std::string_view path) {
   std::string out;

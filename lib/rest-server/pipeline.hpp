@@ -11,6 +11,9 @@ Async<http::Response> handle_api_request(const ApiConfig& config, http::Request&
 // The API method that a request asks for; null where there is none.
 const router::ApiMethod* find_method(const ApiConfig& config, const http::Request& request);
 
+// The party of a user with all his tokens.
+std::string account_of(const std::string& auth_id);
+
 // Collapses slashes; nothing for a path with a component that begins with a dot.
 std::optional<std::string> normalize_path(std::string_view path);
 

@@ -71,9 +71,14 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
                    response.error_message.value_or("request failed"));
   }
   if (!config.access_log) return;
-  config.access_log(fmt::format("{} - {} [{}] \"{} {}\" {} {} {}", entry.client.ip_text(),
-                                response.auth_id.value_or("-"), time_now(), entry.method, entry.target, response.status,
-                                response.body.size().value_or(0), entry.agent));
+  // Changes stay in the log, whatever else somebody fills it with. Whoever has no right can change only what is his.
+  const bool is_change = response.auth_id && entry.method != "GET" && response.status / 100 == 2 && config.has_rights &&
+                         config.has_rights(*response.auth_id);
+  const std::string party = response.auth_id ? account_of(*response.auth_id) : entry.client.party();
+  config.access_log(
+      is_change ? "" : party,
+      fmt::format("{} - {} [{}] \"{} {}\" {} {} {}", entry.client.ip_text(), response.auth_id.value_or("-"), time_now(),
+                  entry.method, entry.target, response.status, response.body.size().value_or(0), entry.agent));
 }
 
 Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request) {

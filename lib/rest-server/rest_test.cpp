@@ -100,8 +100,8 @@ class Rest : public testing::Test {
     config_->privileged_daemon = privileged_daemon;
     config_->base_directory = "/nowhere";
     config_->auth_cookie_name = "Ticket";
-    config_->access_log = [this](std::string line) { access_.push_back(std::move(line)); };
-    config_->auth_log = [this](std::string line) { auth_.push_back(std::move(line)); };
+    config_->access_log = [this](auto&, std::string_view line) { access_.emplace_back(line); };
+    config_->auth_log = [this](auto&, std::string_view line) { auth_.emplace_back(line); };
   }
 
   std::string ask(http::Request request) {
@@ -183,6 +183,11 @@ TEST_F(Rest, JudgesTheCallerByTheCanonicalPath) {
   EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
   EXPECT_THAT(*last_headers_.find("Set-Cookie"), HasSubstr("Ticket=; Expires=Thu, 01 Jan 1970"));
   EXPECT_THAT(auth_, ElementsAre("authentication failure; rhost=192.0.2.7:51000 msg=bad ticket"));
+}
+
+TEST_F(Rest, CountsTokensForTheirUser) {
+  EXPECT_EQ(account_of("root@pam!x"), "root@pam");
+  EXPECT_EQ(account_of("root@pam!x@zek!y"), "root@pam!x@zek");
 }
 
 TEST_F(Rest, WritesTheAccessLog) {

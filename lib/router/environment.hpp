@@ -17,8 +17,9 @@ enum class RpcEnvironmentType : std::uint8_t { command_line = 0, api_daemon = 1,
 // A small shared handle: copies speak of the same call.
 class RpcEnvironment {
  public:
-  // Takes the lines of the authentication log, and whether they tell of a success; the command line has no such log.
-  using AuthLog = std::function<void(bool success, std::string line)>;
+  // Takes the lines of the authentication log, each with the user who has proved to be himself, if it tells of one; the
+  // command line has no such log.
+  using AuthLog = std::function<void(std::optional<std::string> user, std::string line)>;
 
   explicit RpcEnvironment(RpcEnvironmentType type, AuthLog auth_log = {})
       : call_(std::make_shared<Call>(type, std::move(auth_log))) {}
@@ -43,10 +44,13 @@ class RpcEnvironment {
   }
 
   // For the methods that log somebody in: they work in a daemon only.
-  void log_auth_success(std::string_view auth_id) const;
+  void log_auth_success(const std::string& user) const;
+  void log_right_password(const std::string& user) const;  // of somebody who is asked for a second factor now
   void log_auth_failure(std::optional<std::string_view> user, std::string_view message) const;
 
  private:
+  void log_auth(std::optional<std::string> user, std::string line) const;
+
   struct Call {
     RpcEnvironmentType type;
     AuthLog auth_log;

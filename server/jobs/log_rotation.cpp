@@ -30,9 +30,28 @@ Async<void> reopen_log(std::string command) {
 
 std::filesystem::path http_log(const std::string& name) { return fmt::format("{}/{}.log", kHttpLogDirectory, name); }
 
+// Somebody is filling it, and the disk might not last until midnight.
+bool is_huge(const std::string& name) {
+  std::error_code missing;
+  const std::uintmax_t size = std::filesystem::file_size(http_log(name), missing);
+  return !missing && size > kHugeLog;
+}
+
+sys::LogRotate archives(const std::filesystem::path& log) {
+  return {.base = log, .max_files = 14, .options = sys::get_api_create_options()};
+}
+
+// What somebody has filled gets archives of its own, "access-full.log" and so on, and pushes out none of the nights.
+bool rotate(const std::string& name) {
+  if (!is_huge(name)) return sys::rotate_log_files(archives(http_log(name)), kMostLogBytes);
+  const std::filesystem::path full = http_log(name + "-full");
+  sys::force_rotate_log_files(archives(full));
+  std::filesystem::rename(http_log(name), full);
+  return true;
+}
+
 Async<void> rotate_http_log(std::string name, std::string title) {
-  sys::LogRotate set{.base = http_log(name), .max_files = 14, .options = sys::get_api_create_options()};
-  bool rotated = co_await async::blocking([set] { return sys::rotate_log_files(set, kMostLogBytes); });
+  const bool rotated = co_await async::blocking([=] { return rotate(name); });
   if (rotated) {
     logging::info("rotated {} log, telling daemons to re-open log file", name);
     co_await reopen_log("api-" + name + "-log-reopen");
@@ -76,13 +95,6 @@ Async<void> run_job(std::shared_ptr<const daemons::WorkerTask> task, std::shared
   }
   co_await async::blocking([=] { job->finish(daemons::create_task_state(error)); });
   if (error) std::rethrow_exception(error);
-}
-
-// Somebody is filling it, and the disk might not last until midnight.
-bool is_huge(const std::string& name) {
-  std::error_code missing;
-  const std::uintmax_t size = std::filesystem::file_size(http_log(name), missing);
-  return !missing && size > kHugeLog;
 }
 
 void start_if_due() {

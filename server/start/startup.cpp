@@ -4,7 +4,7 @@
 #include <sys/resource.h>
 #include <thread>
 
-#include "access-control/privileges.hpp"
+#include "access-control/acl_tree.hpp"
 #include "auth-api/request_auth.hpp"
 #include "daemon/state.hpp"
 #include "daemon/task_control.hpp"
@@ -29,17 +29,27 @@ sys::CreateOptions owned_by_api_user() {
   return {{}, api.uid, api.gid};
 }
 
-std::function<void(std::string)> open_log(const std::string& name, bool timed, daemons::CommandSocket& commands) {
+std::function<void(const std::string&, std::string_view)> open_log(const std::string& name, bool timed,
+                                                                   daemons::CommandSocket& commands) {
   std::filesystem::path path = fmt::format("{}/{}.log", kHttpLogDirectory, name);
   sys::CreateOptions options = owned_by_api_user();
   if (!std::filesystem::exists(path.parent_path())) sys::create_path(path.parent_path(), {}, options);
-  auto log = std::make_shared<sys::LogFileWriter>(path, options, timed);
+  auto log = std::make_shared<sys::SharedLogFile>(path, options, timed);
   commands.register_command("api-" + name + "-log-reopen", [log, name](const JsonValue*) {
     logging::info("re-opening {}-log file", name);
     log->reopen();
     return JsonValue();
   });
-  return [log](const std::string& line) { log->write_line(line); };
+  const auto begin_minute = [log]() -> Async<void> { co_return log->begin_minute(); };
+  async::spawn(async::every(std::chrono::minutes(1), async::First::kAligned, begin_minute, [](const auto&) {}));
+  return [log](const std::string& party, std::string_view line) { log->write_line(party, line); };
+}
+
+bool has_rights(std::string_view auth_id) try {
+  const identity::Userid user = identity::Authid::parse(auth_id).user;
+  return user == identity::root_userid() || access_control::cached_acl_tree()->mentions({user, {}});
+} catch (const Error&) {
+  return true;  // nobody can tell
 }
 
 // The next file to be opened would take the place of a standard stream that is closed, and get what is written there.
@@ -103,6 +113,7 @@ std::shared_ptr<rest_server::ApiConfig> make_api_config(const router::Router& ap
   config->base_directory = kWebDirectory;
   config->check_auth = auth_api::check_request_auth;
   config->describe_right = access_control::to_text;
+  config->has_rights = has_rights;
   config->access_log = open_log("access", false, commands);
   config->auth_log = open_log("auth", true, commands);
   return config;

@@ -151,7 +151,10 @@ Async<http::Response> create_ticket(http::Request request, CreateTicket login, R
     throw Error::http(401, "permission check failed.");
   }
   if (outcome.only_confirmed) co_return auth::login_answer({.username = login.username});
-  if (outcome.challenge) co_return ask_for_second_factor(login.username, salt, *outcome.challenge);
+  if (outcome.challenge) {
+    env.log_right_password(login.username.to_string());
+    co_return ask_for_second_factor(login.username, salt, *outcome.challenge);
+  }
   co_return auth::start_session(login.username, salt, env);
 }
 
