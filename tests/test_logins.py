@@ -2,6 +2,7 @@
 
 import base64
 import json
+import shutil
 import time
 from concurrent.futures import ThreadPoolExecutor
 from threading import Barrier
@@ -174,6 +175,18 @@ def test_requests_are_refused(console, users):
         text = b"authentication failed" if status == 401 else b"permission check failed"
         assert (answer.status, answer.body) == (status, text), (path, reason)
         assert not reason or f" msg={reason}\n" in log
+
+
+def test_only_root_gives_the_keys(console, users):
+    """The directory above is the API daemon's, who could put others in their place."""
+    keys, moved = CONFIG / "auth", CONFIG / "moved"
+    keys.rename(moved)
+    run("cp", "--recursive", moved, keys)
+    run("chown", "--recursive", "www-data", keys)
+    refused = console.client().request("GET", "version")
+    shutil.rmtree(keys)
+    moved.rename(keys)
+    assert refused.status == 401 and console.client().request("GET", "version").status == 200
 
 
 def test_pages_of_others_log_nobody_in(console, users):

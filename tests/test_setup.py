@@ -1,5 +1,6 @@
 """What the privileged daemon prepares on a fresh system, and what it refuses to build on."""
 
+import re
 import shutil
 import subprocess
 from pathlib import Path
@@ -52,10 +53,19 @@ def test_setup_makes_files_once_and_accepts_no_others():
     assert run("openssl", "pkey", "-in", key, "-pubout").stdout == public.read_text()
     assert {path for path, content in secrets.items() if path.read_bytes() != content} == {key, public}
 
-    shutil.chown(CONFIG / "auth", "www-data")
+    # A backup was unpacked without its owners.
+    for path in CONFIG / "access", CONFIG / "access/sessions.json", CONFIG / "auth", key:
+        shutil.chown(path, "www-data")
+    known = key.read_text()
     refused = subprocess.run([PROGRAMS / "zek-privd", "setup"], capture_output=True, text=True)
     assert refused.returncode == 1
-    assert f'bad owner on "{CONFIG}/auth" (33 != 0)' in refused.stderr
+    for name in "access", "auth":
+        assert f'bad owner on "{CONFIG}/{name}" (33 != 0)' in refused.stderr
+    for command in re.findall("^  (.*)", refused.stderr, re.MULTILINE):
+        run("sh", "-c", command)
+    run(PROGRAMS / "zek-privd", "setup")
+    assert key.read_text() != known, "the API daemon could have signed with it"
+    assert {path: run("stat", "-c", "%a %U:%G", path).stdout.strip() for path in EXPECTED} == EXPECTED
 
 
 def test_api_daemon_refuses_a_wrong_start():

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <sys/stat.h>
 
 #include "sys/file.hpp"
 #include "sys/random.hpp"
@@ -11,13 +12,15 @@
 
 namespace auth_api {
 
+namespace fs = std::filesystem;
+
 using keys::Key;
 
 namespace {
 
 std::string read_key_file(const char* path) {
   try {
-    return sys::read_file(path);
+    return sys::read_file(path, sys::Writer::kRoot);
   } catch (const Error& error) {
     throw Error("unable to read {} - {}", path, error.message());
   }
@@ -47,8 +50,14 @@ Key load_csrf_secret() {
   return Key::hmac(decoded.value_or(content));
 }
 
+void remove_foreign_keys() {
+  for (const char* path : {kPrivateKeyFile, kPublicKeyFile, kCsrfKeyFile}) {
+    struct stat status;
+    if (lstat(path, &status) == 0 && status.st_uid != 0) fs::remove(path);
+  }
+}
+
 void generate_auth_key() {
-  namespace fs = std::filesystem;
   if (fs::exists(kPrivateKeyFile) && fs::exists(kPublicKeyFile)) return;
   Key key = Key::generate_ed25519();
   sys::CreateOptions for_api = sys::get_priv_api_readable_create_options();

@@ -26,6 +26,9 @@ inline constexpr const char* kCsrfKeyFile = "/etc/quorvex-fleet-console/auth/csr
 AuthKeyring load_keyring(bool may_sign);
 keys::Key load_csrf_secret();
 
+// Whoever else owns the file of a key may know or have made it.
+void remove_foreign_keys();
+
 // Makes the files that don't exist yet.
 void generate_auth_key();
 void generate_csrf_key();

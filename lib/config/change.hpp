@@ -25,7 +25,7 @@ class Change {
     for (const File& known : files_)
       if (std::string_view(known.path) == file.path) return *static_cast<T*>(known.value.get());
     if (!locks_.contains(file.lock_path)) locks_.emplace(file.lock_path, file.lock());
-    std::string before = read_text(file.path);
+    std::string before = file.read_text();
     check_digest(digest, sys::sha256_hex(before));
     const auto value = std::make_shared<T>(file.codec.parse(file.path, before));
     const auto write = [=](const std::string& old) -> std::optional<sys::TemporaryFile> {

@@ -1,6 +1,5 @@
 #include "config/config_file.hpp"
 
-#include "sys/read.hpp"
 #include "text/system_error.hpp"
 #include "text/utf8.hpp"
 
@@ -11,9 +10,9 @@ void check_digest(const std::optional<std::string>& expected, const std::string&
     throw Error("detected modified configuration - file changed by other user? Try again.");
 }
 
-std::string read_text(const char* path) {
+std::string read_text(const char* path, sys::Writer writer) {
   try {
-    std::string text = sys::read_file_if_exists(path).value_or("");
+    std::string text = sys::read_file_if_exists(path, writer).value_or("");
     if (!text::is_utf8(text)) throw Error("stream did not contain valid UTF-8");
     return text;
   } catch (const SystemError& error) {  // a lack of descriptors, perhaps

@@ -15,6 +15,7 @@
 #include "simple-config/simple_config.hpp"
 #include "sys/digest.hpp"
 #include "sys/lock.hpp"
+#include "sys/read.hpp"
 #include "text/quote.hpp"
 
 namespace config {
@@ -49,7 +50,7 @@ inline constexpr Codec<T> key_values{
 // Digests are the SHA-256 of a file's text as 64 hexadecimal digits; a missing file is an empty text.
 void check_digest(const std::optional<std::string>& expected, const std::string& found);
 
-std::string read_text(const char* path);
+std::string read_text(const char* path, sys::Writer writer = sys::Writer::kAnybody);
 sys::TemporaryFile write_text(const char* path, std::string_view text, const sys::CreateOptions& options);
 
 template <class T>
@@ -65,8 +66,11 @@ struct ConfigFile {
     std::string digest;
   };
 
+  std::string read_text() const {
+    return config::read_text(path, preset().owner == 0 ? sys::Writer::kRoot : sys::Writer::kAnybody);
+  }
   Content read() const {
-    std::string text = read_text(path);
+    std::string text = read_text();
     return {codec.parse(path, text), sys::sha256_hex(text)};
   }
 

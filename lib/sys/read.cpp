@@ -12,9 +12,24 @@
 namespace sys {
 namespace {
 
-std::string read_until(const std::string& path, char last) {
+void require_root_as_owner(const Fd& file, const std::filesystem::path& path) {
+  struct stat status;
+  if (!file || fstat(file.get(), &status) != 0) throw SystemError();
+  if (status.st_uid != 0) throw Error("{} must belong to root", text::quoted(path.native()));
+}
+
+Fd open_file_of_root(const std::filesystem::path& path) {
+  const GuardedPath parent(path.parent_path());
+  const Fd directory(open(parent.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC | parent.no_links()));
+  require_root_as_owner(directory, path.parent_path());
+  Fd file(openat(directory.get(), path.filename().c_str(), O_RDONLY | O_CLOEXEC));
+  require_root_as_owner(file, path);
+  return file;
+}
+
+std::string read_until(const std::string& path, char last, Writer writer = Writer::kAnybody) {
   if (!path.starts_with("/proc/")) about_to_block("reading", path);  // the kernel answers from its memory
-  Fd file = open_guarded(path, O_RDONLY | O_CLOEXEC);
+  Fd file = writer == Writer::kRoot ? open_file_of_root(path) : open_guarded(path, O_RDONLY | O_CLOEXEC);
   if (!file) throw SystemError();
 
   struct stat known{};
@@ -39,7 +54,7 @@ std::string read_until(const std::string& path, char last) {
 
 }  // namespace
 
-std::string read_file(const std::string& path) { return read_until(path, '\0'); }
+std::string read_file(const std::string& path, Writer writer) { return read_until(path, '\0', writer); }
 
 std::string read_named_file(const std::string& path) {
   try {
@@ -49,9 +64,9 @@ std::string read_named_file(const std::string& path) {
   }
 }
 
-std::optional<std::string> read_file_if_exists(const std::string& path) {
+std::optional<std::string> read_file_if_exists(const std::string& path, Writer writer) {
   try {
-    return read_file(path);
+    return read_file(path, writer);
   } catch (const SystemError& error) {
     if (error.code == ENOENT) return std::nullopt;
     throw;

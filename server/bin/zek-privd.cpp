@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 
 #include "auth-api/authenticator.hpp"
+#include "auth-api/keys.hpp"
 #include "auth-api/request_auth.hpp"
 #include "daemon/server.hpp"
 #include "daemon/state.hpp"
@@ -59,6 +60,7 @@ daemons::Service start() {
 int main(int argc, char** argv) {
   server::prepare_process();
   try {
+    auth_api::remove_foreign_keys();  // first: who mends the directories would make them root's
     server::create_directories();
   } catch (const std::exception&) {
     text::complain("Error: {}", chain(std::current_exception()));

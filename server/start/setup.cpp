@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 
+#include "access-control/sessions.hpp"
 #include "acme/accounts.hpp"
 #include "auth-api/keys.hpp"
 #include "server/host/api_certificate.hpp"
@@ -24,9 +25,21 @@ void create_directories() {
       {"/var/lib/quorvex-fleet-console", 0755, api.uid},     {"/var/cache/quorvex-fleet-console", 0755, api.uid},
       {"/var/log/quorvex-fleet-console/api", 0755, api.uid}, {"/run/quorvex-fleet-console/api-cache", 0750, api.uid},
   };
-  for (const auto& [path, mode, owner] : directories) sys::create_directory_checked(path, {mode, owner, api.gid}, true);
+  std::string refusals, remedy;
+  const auto create = [&](const char* path, const sys::CreateOptions& options, bool fail_on_mismatch) {
+    try {
+      sys::create_directory_checked(path, options, fail_on_mismatch);
+    } catch (const Error& error) {
+      refusals += (refusals.empty() ? "" : ", ") + error.message();
+      // In these, all belongs to the owner of the directory.
+      remedy += fmt::format("\n  chown {}{}:{} {} && chmod {:o} {}", *options.mode <= 0750 ? "-R " : "", *options.owner,
+                            *options.group, path, *options.mode, path);
+    }
+  };
+  for (const auto& [path, mode, owner] : directories) create(path, {mode, owner, api.gid}, true);
   for (const char* secret : {acme::kDirectory, acme::kAccountsDirectory})
-    sys::create_directory_checked(secret, {0700, root.uid, root.gid}, false);
+    create(secret, {0700, root.uid, root.gid}, false);
+  if (!refusals.empty()) throw Error("{}; this mends it:{}", refusals, remedy);
   sys::CreateOptions job_states{0750, api.uid, api.gid};
   try {
     sys::create_path("/var/lib/quorvex-fleet-console/jobstates", job_states, job_states);
@@ -56,6 +69,7 @@ static void make(std::string_view what, void (*generate)()) {
 void run_setup_command() {
   make("auth key", auth_api::generate_auth_key);
   make("csrf key", auth_api::generate_csrf_key);
+  make("session salts", [] { access_control::session_salt(identity::root_userid()); });
   make("TLS certs", [] { regenerate_self_signed_certificate(false); });
 }
 
