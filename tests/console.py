@@ -196,9 +196,9 @@ def sign_ticket(fields: str, bound: str = "") -> str:
 
 
 def session_salt(user: str) -> str:
-    """What this user's tickets are signed with besides; nothing for those who never got one."""
-    salts = CONFIG / "access/sessions.json"
-    return json.loads(salts.read_text()).get(user, "") if salts.exists() else ""
+    """What this user's tickets are signed with besides; who never got a salt of his own has that of the file."""
+    salts = json.loads((CONFIG / "access/sessions.json").read_text())
+    return salts.get(user, salts[""])
 
 
 def login_headers(user: str, age: int = 0) -> dict[str, str]:

@@ -3,6 +3,7 @@
 import json
 import socket
 import ssl
+import time
 
 from tests.console import CONFIG
 from tests.test_logins import LOGIN, log_in
@@ -49,6 +50,31 @@ def test_a_stolen_account_is_won_back(console, client):
         assert late.finish() == 401, name
         session = begin_session(console, name, "secret-new" if name == "reset" else None)
         assert console.client(None).request("GET", "version", headers=session).status == 200
+
+
+def test_a_role_that_is_withdrawn_ends_at_once(console, client):
+    role = {"auth-id": "helper@zek", "path": "/", "role": "Administrator"}
+    client.post("access/users", userid="helper@zek", password="secret-helper")
+    client.put("access/acl", **role)
+    late = HalfARequest(begin_session(console, "helper"), "config/notes", notes="late")
+    client.put("access/acl", delete=True, **role)
+    time.sleep(1.5)
+    assert late.finish() == 403
+
+
+def test_a_lost_file_brings_no_session_back(console, client):
+    client.post("access/users", userid="guest@zek", password="secret-guest")
+    file = CONFIG / "access/sessions.json"
+    salts = json.loads(file.read_text())
+    del salts["guest@zek"]  # as one who was never locked out
+    file.write_text(json.dumps(salts))
+    ended = begin_session(console, "guest")
+    client.put("access/users/guest@zek", password="secret-new")
+    for damage in None, b"", b"{", b"\xff":
+        file.unlink() if damage is None else file.write_bytes(damage)
+        session = begin_session(console, "guest", "secret-new")
+        assert console.client(None).request("GET", "version", headers=session).status == 200, damage
+        assert console.client(None).request("GET", "version", headers=ended).status == 401, damage
 
 
 def test_a_deletion_that_broke_off_leaves_nothing_to_the_next_one(console, client):

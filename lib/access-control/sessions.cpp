@@ -8,7 +8,10 @@
 namespace access_control {
 namespace {
 
-using Salts = std::map<std::string, std::string>;  // by user
+// By user. That of the file itself, "", serves all who have none of their own: where the file is lost, and with it who
+// was locked out, everybody has to log in again.
+using Salts = std::map<std::string, std::string>;
+constexpr const char* kOfFile = "";
 
 // Damage here ends sessions, and keeps nobody from a new one.
 Salts parse(std::string_view path, std::string_view text) {
@@ -27,19 +30,42 @@ constexpr config::ConfigFile<Salts> kFile{.path = "/etc/quorvex-fleet-console/ac
                                           .codec = {parse, write},
                                           .preset = sys::get_priv_api_readable_create_options};
 
+Salts read() {
+  try {
+    return kFile.read().value;
+  } catch (const Error& error) {  // it is no text, perhaps
+    if (error.status() == 503) throw;
+    logging::error("ignoring the salts of sessions: {}", error.message());
+    return {};
+  }
+}
+
+// Only root can make the file anew. Until he does, no session holds.
+Salts read_or_make() {
+  Salts salts = read();
+  if (salts.contains(kOfFile) || geteuid() != 0) return salts;
+  const auto lock = kFile.lock();
+  salts = read();
+  if (salts.emplace(kOfFile, sys::random_uuid()).second) kFile.prepare(salts).replace();
+  return salts;
+}
+
 }  // namespace
 
 SessionSalt session_salt(const identity::Userid& user) {
   static config::CachedFile<Salts> cache;
-  const auto salts = cache.get(kFile.path, [] { return kFile.read().value; });
-  const auto found = salts->find(user.to_string());
+  const auto salts = cache.get(kFile.path, read_or_make);
+  auto found = salts->find(user.to_string());
+  if (found == salts->end()) found = salts->find(kOfFile);
   return found == salts->end() ? SessionSalt() : found->second;
 }
 
 void end_sessions(config::Change& change, std::span<const identity::Userid> users) {
   if (users.empty()) return;
   Salts& salts = change.edit(kFile);
-  std::erase_if(salts, [known = cached_user_config()](const auto& each) { return !known->find(each.first); });
+  std::erase_if(salts, [known = cached_user_config()](const auto& each) {
+    return each.first != kOfFile && !known->find(each.first);
+  });
   for (const identity::Userid& user : users) salts[user.to_string()] = sys::random_uuid();
 }
 

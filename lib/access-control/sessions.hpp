@@ -8,7 +8,7 @@
 
 namespace access_control {
 
-using SessionSalt = std::optional<std::string>;  // none until sessions have been ended for the first time
+using SessionSalt = std::optional<std::string>;  // none only while their file is missing
 
 // For a new ticket it is taken before anything is checked: who is locked out meanwhile gets one that holds no more.
 SessionSalt session_salt(const identity::Userid& user);
