@@ -162,6 +162,12 @@ def test_the_company_becomes_known(root, server):
     left = [(CONFIG / name).read_text() for name in ("access/acl.cfg", "access/token.shadow", "auth/tfa.json")]
     assert "user3@corp" not in "".join(left)
 
+    root.post("access/tfa/user4@corp", type="recovery")
+    root.put("access/acl", **{"auth-id": "user4@corp", "path": "/", "role": "Auditor"})
+    server.change(f"dn: cn=4,{BASE}\nchangetype: delete\n")
+    assert "deleting user user4@corp" in "".join(synchronise(root, "corp", **{"remove-vanished": "entry"})[1])
+    assert "user4@corp" in (CONFIG / "auth/tfa.json").read_text(), "his right would wait for him without it"
+
 
 def pass_on(source: socket.socket, target: socket.socket, most: int) -> None:
     with contextlib.suppress(OSError):  # either may go at any time

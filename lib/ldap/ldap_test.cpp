@@ -83,6 +83,14 @@ TEST(UserSync, FollowsItsOptions) {
   }
 }
 
+TEST(UserSync, RemovesNobodyWhoseNameCanNotBeRead) {
+  UserConfig users = user_config.codec.parse("user.cfg", kBefore);
+  AclTree acl;
+  const std::vector<LdapEntry> entries{{.dn = "cn=1+UID=Gone,ou=hidden", .attributes = {{"mail", {"x@example.com"}}}}};
+  run_user_sync(job_with("remove-vanished=entry"), entries, users, acl);
+  EXPECT_TRUE(users.find("gone@corp") && !users.find("ann@corp"));
+}
+
 TEST(UserSync, RefusesAnswersWithNobodyOrFarTooMany) {
   const std::vector<LdapEntry> odd{
       {.dn = "cn=room", .attributes = {{"mail", {"room@example.com"}}}},

@@ -30,13 +30,6 @@ bool removes(const UserSyncJob& job, RemoveVanished what) {
   return std::ranges::find(job.remove_vanished, what) != job.remove_vanished.end();
 }
 
-Userid user_of(const UserSyncJob& job, const LdapEntry& entry) {
-  const auto* names = entry.values_of(job.connection.user_attr);
-  if (!names) throw Error("userid attribute `{}` not in LDAP search result", job.connection.user_attr);
-  if (names->empty()) throw Error("userid attribute array is empty");
-  return Userid::parse(fmt::format("{}@{}", names->front(), job.realm));
-}
-
 // The accounts that the realm has here. To LDAP servers "Ann" and "ann" are one.
 class Accounts {
  public:
@@ -46,9 +39,9 @@ class Accounts {
   }
 
   // Null for somebody new.
-  const User* find(const Userid& id) const {
-    if (const User* same = users_.find<User>(id.to_string())) return same;
-    const auto other = spellings_.find(text::to_lower_unicode(id.to_string()));
+  const User* find(const std::string& id) const {
+    if (const User* same = users_.find<User>(id)) return same;
+    const auto other = spellings_.find(text::to_lower_unicode(id));
     return other == spellings_.end() ? nullptr : users_.find<User>(other->second);
   }
   void add(const Userid& id) { spellings_.emplace(text::to_lower_unicode(id.to_string()), id.to_string()); }
@@ -94,9 +87,10 @@ User make_user(const UserSyncJob& job, const LdapEntry& entry, const Userid& id,
 }
 
 // Returns whose entry it is.
-Userid bring_in(const UserSyncJob& job, const LdapEntry& entry, Accounts& accounts, UserConfig& users) {
-  Userid id = user_of(job, entry);
-  const User* stored = accounts.find(id);
+Userid bring_in(const UserSyncJob& job, const LdapEntry& entry, const std::string& name, Accounts& accounts,
+                UserConfig& users) {
+  Userid id = Userid::parse(fmt::format("{}@{}", name, job.realm));
+  const User* stored = accounts.find(id.to_string());
   if (stored)
     id = stored->userid;
   else
@@ -109,6 +103,15 @@ Userid bring_in(const UserSyncJob& job, const LdapEntry& entry, Accounts& accoun
   users.insert(id.to_string(), std::move(user));
   accounts.add(id);
   return id;
+}
+
+// Our account at the server may not read every name. Often it stands in the distinguished name, too, and then its owner
+// hasn't vanished.
+void find_in_dn(const LdapEntry& entry, std::string_view realm, const Accounts& accounts, std::set<Userid>& present) {
+  for (std::string_view level : text::split(entry.dn, ','))
+    for (std::string_view part : text::split(level, '+'))
+      if (const User* user = accounts.find(fmt::format("{}@{}", part.substr(part.find('=') + 1), realm)))
+        present.insert(user->userid);
 }
 
 void remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& present, UserConfig& users, AclTree& acl) {
@@ -132,7 +135,7 @@ void remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& prese
 UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSettings connection,
                            const SyncRequestOptions& options) {
   UserSyncJob job{.realm = realm.realm,
-                  .search = {.attributes = {connection.user_attr},
+                  .search = {.attributes = {connection.user_attr, "objectClass"},
                              .user_classes = {"posixaccount", "person", "inetorgperson", "user"},
                              .filter = realm.filter}};
   job.connection = std::move(connection);
@@ -152,13 +155,22 @@ UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSetting
 void run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries, UserConfig& users, AclTree& acl) {
   std::set<Userid> present;
   Accounts accounts(users, job.realm);
+  std::size_t nameless = 0;
   for (const LdapEntry& entry : entries) {
+    const auto* names = entry.values_of(job.connection.user_attr);
+    if (!names || names->empty()) {
+      ++nameless;
+      find_in_dn(entry, job.realm, accounts, present);
+      continue;
+    }
     try {
-      present.insert(bring_in(job, entry, accounts, users));
+      present.insert(bring_in(job, entry, names->front(), accounts, users));
     } catch (const Error& error) {
       logging::warn("ignoring `{:.200}`: {:.200}", text::on_one_line(entry.dn), error.message());
     }
   }
+  if (nameless > 0)
+    logging::warn("{} entries have no attribute `{}`, or it can't be read", nameless, job.connection.user_attr);
   // A group was renamed, perhaps, or our account may not read there any more.
   if (present.empty()) throw Error("the LDAP server has no users for this realm, so nothing is changed");
   if (removes(job, RemoveVanished::entry)) remove_vanished_users(job, present, users, acl);
