@@ -61,6 +61,9 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     assert call("DELETE", entry, **{"delete-token": 1})["message"] == (
         "error deleting token: api error (status = 400: not today)")
     remote.faults.clear()
+    CONFIG.chmod(0o1550)
+    assert not call("DELETE", entry, **{"delete-token": 1})["success"] and token in remote.tokens
+    CONFIG.chmod(0o1770)
     assert call("DELETE", entry, **{"delete-token": 1})["success"]
     assert token not in remote.tokens
     assert remote.name not in (CONFIG / "remotes.cfg").read_text() + (CONFIG / "remotes.shadow").read_text()

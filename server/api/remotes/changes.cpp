@@ -211,6 +211,11 @@ Async<void> remove_remote(RemoveRemote parameters, router::RpcEnvironment) {
     const auto remotes = zek_config::cached_remotes_config();
     const Remote* remote = remotes->find(parameters.id);
     if (!remote) throw Error::http(404, "no such remote {}", parameters.id);
+    co_await async::blocking([id = parameters.id] {
+      config::Change trial;
+      trial.edit(zek_config::remotes_file).remove(id);
+      trial.check();
+    });
     co_await delete_token_of(*remote);
   }
   co_await async::blocking([id = parameters.id] {
