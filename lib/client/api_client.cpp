@@ -170,17 +170,19 @@ Async<CollectedResponse> ApiClient::call(std::string method, std::string path, s
   const bool reads = request.method == "GET";
   const auto memory = std::make_shared<AnswerMemory>(url_);
   auto answer = async::with_time_limit(time_limit_, collect(std::move(request), memory));
+  std::optional<ClientError> failure;
   try {
     co_return co_await (reads ? until_end_of_patience(std::move(answer)) : std::move(answer));
   } catch (const async::TimedOut&) {
-    ClientError error = transport_error();
-    error.too_long = memory->is_growing();
-    throw error;
+    failure = transport_error();
+    failure->too_long = memory->is_growing();
   } catch (const ClientError& error) {
-    if (error.kind != ClientError::Client) throw;
-    const std::string_view doubt = reads ? "" : " gave no answer, and may have done what it was asked";
-    throw ClientError(error.kind, fmt::format("{}{}: {}", url_, doubt, error.message()));
+    failure = error;
   }
+  const bool timed_out = failure->kind == ClientError::TimedOut;
+  if (failure->kind != ClientError::Client && (reads || !timed_out)) throw *failure;
+  const std::string_view doubt = reads ? "" : " gave no answer, and may have done what it was asked";
+  throw ClientError(failure->kind, fmt::format("{}{}: {}", url_, doubt, timed_out ? "timed out" : failure->message()));
 }
 
 Async<http::Response> ApiClient::call_streaming(std::string path) {

@@ -135,6 +135,7 @@ TEST_F(ApiClientTest, SaysWhatWentWrong) {
     EXPECT_EQ(co_await call(client, "GET", "/long"), fmt::format("https://{}: header limit exceeded", node.host));
     EXPECT_THAT(co_await call(client, "POST", "/long"), HasSubstr(" may have done what it was asked: header limit"));
     EXPECT_EQ(co_await call(client, "GET", "/hang"), "failed to perform API request: timed out");
+    EXPECT_THAT(co_await call(client, "POST", "/hang"), HasSubstr(" may have done what it was asked: timed out"));
     EXPECT_EQ(co_await call(client, "GET", "/endless"), "failed to perform API request: timed out, too long");
 
     ApiClient strict(kVxq, {.host = node.host}, authentication);
