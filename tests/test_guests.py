@@ -143,15 +143,15 @@ def test_guests_are_listed_node_by_node(console, client, east):
                           key=lambda guest: (guest["node"], guest["vmid"]))
         assert [guest["vmid"] for guest in listed] == [guest["vmid"] for guest in expected]
         assert [guest["status"] for guest in listed] == [guest["status"] for guest in expected]
-    east.faults["* GET nodes/node2/qemu"] = reply([{"vmid": "one", "status": 7}])
     east.faults["* GET nodes"] = reply([
         {"node": f"node{at}", "status": status} for at, status in enumerate(("online", "online", "offline"), 1)])
+    east.faults["* GET nodes/node2/qemu"] = reply(b'{"success":0,"status":595,"message":"no route to host"}')
     east.requests.clear()
     assert {east.guests[guest["vmid"]]["node"] for guest in client.get("vxq/remotes/east/qemu")} == {"node1"}
-    assert "node 'node2' of remote 'east' is left out: api returned unexpected data" in console.output
     assert not east.requested("* GET nodes/node3/*")
-    east.faults["* GET nodes/*/qemu"] = reply(b"")
-    assert outcome(client, "GET", "east/qemu") == (400, "api returned unexpected data - failed to parse api response")
+    east.faults["* GET nodes/node2/qemu"] = reply([{"vmid": "one", "status": 7}])
+    status, message = outcome(client, "GET", "east/qemu")
+    assert status == 400 and message.startswith("node 'node2' of remote 'east': api returned unexpected data")
     east.faults.clear()
 
 

@@ -69,8 +69,10 @@ Request::Request(std::string_view call, const JsonValue& places, const std::opti
 
 Async<void> detail::perform(std::shared_ptr<ApiRequester> requester, Request request, std::shared_ptr<void> value,
                             Target target) {
-  CollectedResponse response =
-      co_await requester->call(std::move(request.method), std::move(request.path), std::move(request.body));
+  auto answer = request.method == "GET"
+                    ? requester->read(std::move(request.path))
+                    : requester->call(std::move(request.method), std::move(request.path), std::move(request.body));
+  CollectedResponse response = co_await std::move(answer);
   const bool is_long = response.body.size() >= kLongAnswer;
   auto decode = [response = std::move(response), value, target] {
     if (value)

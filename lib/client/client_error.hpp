@@ -31,6 +31,9 @@ struct ClientError : Error {
     return error;
   }
 
+  // What whoever has waited in vain is told.
+  static ClientError no_answer() { return {TimedOut, "the remote doesn't answer"}; }
+
   // From this status on, a cluster tells that one of its nodes doesn't answer.
   static constexpr int kNodeIsAway = 590;
 

@@ -1,21 +1,23 @@
 #include "client/multi_client.hpp"
 
-#include "client/client_error.hpp"
 #include "logging/log.hpp"
 
 namespace client {
 
-static constexpr std::chrono::seconds kBetweenSigns(1), kVersionTime(3);
-
-static bool node_failed(const ClientError& error) {
-  return error.kind == ClientError::Client || error.kind == ClientError::TimedOut || error.kind == ClientError::Connect;
-}
+// How long one without a sign of life is waited for: a node while there are others, and the remote. Where an answer
+// takes longer than a while, those who come after it begin elsewhere.
+static constexpr std::chrono::seconds kForNode(4), kForRemote(10), kWhile(5);
+static constexpr std::chrono::seconds kBetweenLooks(1);
 
 MultiClient::MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> known)
-    : nodes_(std::move(nodes)), known_(std::move(known)) {}
+    : known_(known), signs_(std::make_shared<SignsOfLife>(std::move(nodes), std::move(known))) {}
+
+Async<CollectedResponse> MultiClient::read(std::string path) {
+  co_return co_await ask<CollectedResponse>(path, true, [&](StreamRequester& node) { return node.read(path); });
+}
 
 Async<CollectedResponse> MultiClient::call(std::string method, std::string path, std::optional<std::string> body) {
-  co_return co_await ask<CollectedResponse>(path, method == "GET",
+  co_return co_await ask<CollectedResponse>(path, false,
                                             [&](StreamRequester& node) { return node.call(method, path, body); });
 }
 
@@ -30,6 +32,8 @@ Async<std::shared_ptr<http::Stream>> MultiClient::open_websocket(std::string pat
 
 template <class T>
 Async<T> MultiClient::ask(std::string path, bool reads, std::function<Async<T>(StreamRequester&)> question) {
+  if (const auto silence = signs_->silence(); silence && reads) throw *silence;
+  const auto start = Clock::now();
   std::vector<bool> tried(nodes_.size());
   std::set<std::string> away = co_await unreachable();
   Choice choice = choose(tried, away).value();
@@ -39,16 +43,16 @@ Async<T> MultiClient::ask(std::string path, bool reads, std::function<Async<T>(S
     std::optional<T> answer;
     std::optional<ClientError> failure;
     try {
-      const auto next = choose(tried, away);
-      const bool is_replaceable = next && !next->doubtful;
       auto asked = question(*nodes_[node].client);
-      answer = co_await (reads ? while_alive(node, is_replaceable, std::move(asked)) : std::move(asked));
+      const auto next = choose(tried, away);
+      answer =
+          co_await (reads ? while_hopeful(node, !next || next->doubtful, start, std::move(asked)) : std::move(asked));
     } catch (const ClientError& error) {
       failure = error;
     }
 
     if (!failure || !node_failed(*failure)) {
-      known_->note_answer();
+      signs_->note(node);
       if (doubtful) {
         current_ = node;
         co_await report(node, std::nullopt);
@@ -57,34 +61,40 @@ Async<T> MultiClient::ask(std::string path, bool reads, std::function<Async<T>(S
       co_return std::move(*answer);
     }
 
-    if (failure->kind == ClientError::TimedOut && co_await tells_version(node)) throw *failure;
-
-    // Others shouldn't start on this node while its failure is being written down.
-    std::size_t here = node, next = (node + 1) % nodes_.size();
-    current_.compare_exchange_strong(here, next);
+    leave(node);  // others shouldn't start on it while its failure is being written down
+    if (failure->kind == ClientError::TimedOut && !co_await find_failure(nodes_[node].client)) throw *failure;
     co_await report(node, failure->message());
     away = co_await unreachable();
     const auto another = choose(tried, away);
-    if (another) current_.compare_exchange_strong(next, another->node);
     const bool goes_on = another && (reads || failure->kind == ClientError::Connect);
     logging::debug("client error on request {}, {} - {}", path, goes_on ? "trying another node" : "giving up",
                    failure->message());
-    if (!goes_on) throw *failure;
+    if (!goes_on) {
+      if (signs_->last() < start && Clock::now() - start > kBetweenLooks) signs_->begin_silence(*failure);
+      throw *failure;
+    }
     choice = *another;
   }
 }
 
-// Who is the only one left is waited for without a sign of life, too; any sign tells that the remote is there.
 template <class T>
-Async<T> MultiClient::while_alive(std::size_t node, bool is_replaceable, Async<T> answer) {
-  const auto look_for_signs = [=, this]() -> Async<void> {
-    do co_await async::sleep(kBetweenSigns);
-    while (co_await tells_version(node) || !is_replaceable);
+Async<T> MultiClient::while_hopeful(std::size_t node, bool is_last, Clock::time_point start, Async<T> answer) {
+  const auto lose_hope = [=, this]() -> Async<void> {
+    const async::Loop loop = co_await boost::asio::this_coro::executor;
+    const auto begin = Clock::now();
+    for (auto now = begin; is_last || now - std::max(begin, signs_->last(node)) < kForNode; now = Clock::now()) {
+      if (now - std::max(start, signs_->last()) > kForRemote) break;
+      if (now - begin > kWhile) leave(node);
+      co_await async::sleep(kBetweenLooks);
+      signs_->look_for(node, loop);
+    }
   };
-  auto first = co_await async::race(std::move(answer), look_for_signs());
-  if (first.index() == 1) throw ClientError(ClientError::Client, "the node gives no sign of life");
+  auto first = co_await async::race(std::move(answer), lose_hope());
+  if (first.index() == 1) throw ClientError(ClientError::Client, "the remote doesn't answer");
   co_return std::get<0>(std::move(first));
 }
+
+void MultiClient::leave(std::size_t node) { current_.compare_exchange_strong(node, (node + 1) % nodes_.size()); }
 
 std::optional<MultiClient::Choice> MultiClient::choose(const std::vector<bool>& tried,
                                                        const std::set<std::string>& unreachable) const {
@@ -96,23 +106,6 @@ std::optional<MultiClient::Choice> MultiClient::choose(const std::vector<bool>& 
     if (!last_resort) last_resort = Choice{node, true};
   }
   return last_resort;
-}
-
-static Async<bool> ask_version(std::shared_ptr<StreamRequester> node, std::shared_ptr<Reachability> known) {
-  try {
-    co_await async::with_time_limit(kVersionTime, node->call("GET", "/api2/extjs/version", {}));
-  } catch (const async::TimedOut&) {
-    co_return false;
-  } catch (const Error& error) {  // a refusal is a sign of life as well
-    const auto* failure = dynamic_cast<const ClientError*>(&error);
-    if (failure && node_failed(*failure)) co_return false;
-  }
-  known->note_answer();
-  co_return true;
-}
-
-Async<bool> MultiClient::tells_version(std::size_t node) {
-  co_return *co_await versions_.get(ask_version(nodes_[node].client, known_), nodes_[node].host);
 }
 
 // No request fails because these can't be read or written.

@@ -27,8 +27,8 @@ enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids, sleeps };
 // Three nodes, a to c, and what each of them does with the calls that it gets.
 class MultiClientTest : public testing::Test {
  protected:
-  struct Node : StreamRequester {
-    Node(MultiClientTest& owner, std::string host) : test(owner), name(std::move(host)) {}
+  struct FakeNode : StreamRequester {
+    FakeNode(MultiClientTest& owner, std::string host) : test(owner), name(std::move(host)) {}
     Async<CollectedResponse> call(std::string, std::string path, std::optional<std::string>) override {
       if (path == "/api2/extjs/version" && test.moods[name] == Mood::passes_on) co_return CollectedResponse{};
       if (path != "/api2/extjs/version") test.calls += name;
@@ -61,8 +61,8 @@ class MultiClientTest : public testing::Test {
   };
 
   std::shared_ptr<MultiClient> make() {
-    std::vector<MultiClient::Node> nodes;
-    for (const std::string name : {"a", "b", "c"}) nodes.push_back({name, std::make_shared<Node>(*this, name)});
+    std::vector<Node> nodes;
+    for (const std::string name : {"a", "b", "c"}) nodes.push_back({name, std::make_shared<FakeNode>(*this, name)});
     return std::make_shared<MultiClient>(std::move(nodes), known);
   }
   // Which nodes a call reached, and how it ended: "ab: b".
@@ -70,7 +70,7 @@ class MultiClientTest : public testing::Test {
     calls.clear();
     std::string end;
     try {
-      end = async::run(client.call(std::move(method), "/", {})).body;
+      end = async::run(method == "GET" ? client.read("/") : client.call(std::move(method), "/", {})).body;
     } catch (const Error& error) {
       end = error.message();
     }

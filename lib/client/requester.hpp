@@ -26,6 +26,9 @@ class ApiRequester {
   // `path` begins with a slash and may hold a query; `body` is JSON text. Returns what was answered with a status that
   // means success, and throws a ClientError otherwise. The requester must outlive the call.
   virtual Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) = 0;
+
+  // The same for what changes nothing: such a call, and no other, may be given up early and made again elsewhere.
+  virtual Async<CollectedResponse> read(std::string path) { return call("GET", std::move(path), {}); }
 };
 
 // Who also carries what lasts longer than a call.

@@ -38,7 +38,7 @@ Async<zek::RemoteUpid> take_task(std::string remote, std::string task, Tracking 
 // Throws 403 unless there may be something on the remote that the caller can see.
 void check_list_access(const router::RpcEnvironment& env, std::string_view remote);
 
-// Joins the lists of the nodes that the cluster doesn't call offline. Some may fail: the log says so.
+// Joins the lists of all nodes but those that the cluster itself says are away.
 template <class List>
 auto list_on_nodes(InNodes at, List list) -> std::invoke_result_t<List, const VxqClient&, std::string> {
   if (at.node) co_return co_await list(server::connect_to_cluster(at.remote), *at.node);
@@ -50,11 +50,9 @@ auto list_on_nodes(InNodes at, List list) -> std::invoke_result_t<List, const Vx
   for (std::size_t i = 0; i < names.size(); ++i) {
     if (lists[i])
       std::ranges::move(*lists[i], std::back_inserter(all));
-    else
-      logging::warn("node '{}' of remote '{}' is left out: {}", names[i], at.remote, chain(lists[i].error()));
+    else if (!server::is_away(lists[i].error()))
+      throw Error("node '{}' of remote '{}': {}", names[i], at.remote, message_of(lists[i].error()));
   }
-  if (!lists.empty() && std::ranges::none_of(lists, &decltype(lists)::value_type::has_value))
-    std::rethrow_exception(lists.front().error());
   co_return all;
 }
 

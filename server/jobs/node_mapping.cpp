@@ -15,9 +15,17 @@ namespace {
 using zek_config::Remote, zek_config::RemoteType;
 
 Async<HostAnswer> ask_host(Remote remote, std::string host) {
-  const vxq::VxqClient node(connect_to_endpoint(remote, host));
+  const auto node = connect_to_endpoint(remote, host);
+  std::optional<std::vector<vxq::ClusterNodeStatus>> entries;
+  try {
+    entries = co_await async::with_time_limit(kPatience, vxq::VxqClient(node)(vxq::get_cluster_status));
+  } catch (const async::TimedOut&) {
+  }
+  if (!entries)
+    throw(co_await client::find_failure(node))
+        .value_or(client::ClientError(client::ClientError::BadApi, "it tells only its version"));
   HostAnswer answer{.host = host};
-  for (auto& entry : co_await async::with_time_limit(kPatience, node(vxq::get_cluster_status))) {
+  for (auto& entry : *entries) {
     if (!schema::fits(zek::kNode, entry.name) || entry.name.size() > kLongestNodeName) continue;
     if (answer.cluster.nodes.size() == kMostNodes) continue;
     if (entry.type == "cluster") answer.cluster.name = entry.name;
@@ -58,20 +66,9 @@ void remember(const Remote& remote, const Answers& answers) {
   });
 }
 
-// Lists needn't find out for themselves.
-void tell_lists(const Remote& remote, const Answers& answers) {
-  const auto silences = Contact::with(remote)->silences;
-  const auto is_silent = [](const auto& answer) { return !answer && find_error<async::TimedOut>(answer.error()); };
-  if (std::ranges::all_of(answers, is_silent))
-    silences->note("", Clock::now() - kPatience, no_answer());
-  else if (std::ranges::any_of(answers, &Answers::value_type::has_value))
-    silences->note_answer();
-}
-
 Async<void> ask_cluster(Remote remote, async::Semaphore writing) {
   const Answers answers =
       co_await async::on_all(remote.nodes, [&](const auto& node) { return ask_host(remote, node.hostname); });
-  tell_lists(remote, answers);
   try {
     const auto turn = co_await writing.acquire();
     co_await async::blocking([=] {

@@ -162,11 +162,10 @@ Async<void> collect(Remote remote, std::int64_t start) {
   co_await Contact::with(remote)->questions.join(run_fetch(remote), "metrics")->ended.wait();
 }
 
-// In a round of many, only so many run at once. Large ones have turns of their own, and who is silent needs none.
+// In a round of many, only so many run at once. Large ones have turns of their own.
 Async<void> collect_in_turn(Remote remote, std::int64_t start, async::Semaphore all) {
   async::Semaphore::Permit permit;
-  if (!expects_large_batch(remote.id, start) && !Contact::with(remote)->silences->find(""))
-    permit = co_await all.acquire();
+  if (!expects_large_batch(remote.id, start)) permit = co_await all.acquire();
   co_await collect(std::move(remote), start);
 }
 

@@ -54,7 +54,7 @@ std::shared_ptr<const Contact::Clients> Contact::clients() {
   if (remote.nodes.empty()) throw Error("no nodes configured for remote");
   const auto made = std::make_shared<Clients>(Clients{.secrets = secrets, .astray = std::move(astray)});
   const http::Headers authentication = authentication_of(remote);
-  std::vector<client::MultiClient::Node> nodes;
+  std::vector<client::Node> nodes;
   for (const NodeUrl& node : remote.nodes) {
     auto client = std::make_shared<ApiClient>(kind_of(remote), address_of(node), authentication, ApiClient::kTimeLimit,
                                               secrets_told_to(remote));

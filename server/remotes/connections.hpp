@@ -30,7 +30,7 @@ class Contact {
 
   const zek_config::Remote remote;
   const std::shared_ptr<Silences> silences = std::make_shared<Silences>(remote.id);
-  async::Shared questions;  // that are under way, by name; whoever asks the same joins
+  async::Shared questions;  // that are under way, by name: whoever asks the same joins, see oldest_to_join()
 
  private:
   explicit Contact(zek_config::Remote of) : remote(std::move(of)) {}

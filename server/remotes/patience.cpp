@@ -1,47 +1,44 @@
 #include "server/remotes/patience.hpp"
 
-#include "client/client_error.hpp"
-
 namespace server {
 namespace {
 
 using client::ApiRequester, client::CollectedResponse;
 
-// Owns what the call needs.
-Async<CollectedResponse> make_call(std::shared_ptr<ApiRequester> remote, Clock::duration limit, std::string method,
-                                   std::string path, std::optional<std::string> body) {
-  try {
-    co_return co_await async::with_time_limit(limit, remote->call(std::move(method), std::move(path), std::move(body)));
-  } catch (const async::TimedOut&) {
-  }
-  std::rethrow_exception(no_answer());
-}
-
 Async<void> wait_until(const async::Latch& ended, Clock::time_point end) {
   if (!ended.is_set() && Clock::now() < end) co_await async::race(ended.wait(), async::sleep(end - Clock::now()));
 }
 
+// Owns the client.
+Async<CollectedResponse> read_from(std::shared_ptr<ApiRequester> remote, std::string path) {
+  co_return co_await remote->read(std::move(path));
+}
+
 class PatientClient final : public ApiRequester {
  public:
-  PatientClient(std::shared_ptr<Silences> silences, std::shared_ptr<ApiRequester> remote, Patience patience)
-      : silences_(std::move(silences)), remote_(std::move(remote)), patience_(patience) {}
+  PatientClient(std::shared_ptr<Contact> contact, std::shared_ptr<ApiRequester> remote, Patience patience)
+      : contact_(std::move(contact)), remote_(std::move(remote)), patience_(patience) {}
 
-  Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override {
+  Async<CollectedResponse> read(std::string path) override {
     auto own = co_await own_.acquire();  // first: who waits for it keeps no other remote waiting
     auto all = co_await patience_.place();
     auto place = std::make_shared<std::pair<Patience::Place, Patience::Place>>(std::move(own), std::move(all));
     const async::Loop loop = co_await boost::asio::this_coro::executor;
     std::shared_ptr<async::Run<CollectedResponse>> answer;
-    co_await patience_.wait(silences_, path, std::move(place), [&] {
-      auto work = make_call(remote_, patience_.for_each(), std::move(method), path, std::move(body));
-      answer = async::start(loop, noted(silences_, path, std::move(work)));
+    co_await patience_.wait(contact_->silences, path, std::move(place), [&](bool in_vain) {
+      auto work = noted(contact_->silences, path, read_from(remote_, path));
+      answer = in_vain ? contact_->questions.join(std::move(work), path, oldest_to_join())
+                       : async::start(loop, std::move(work));
       return answer->ended;
     });
     co_return std::move(answer->value());
   }
+  Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override {
+    return remote_->call(std::move(method), std::move(path), std::move(body));
+  }
 
  private:
-  const std::shared_ptr<Silences> silences_;
+  const std::shared_ptr<Contact> contact_;
   const std::shared_ptr<ApiRequester> remote_;
   const Patience patience_;
   const async::Semaphore own_{5};
@@ -50,12 +47,12 @@ class PatientClient final : public ApiRequester {
 }  // namespace
 
 std::shared_ptr<ApiRequester> Patience::connect(const zek_config::Remote& remote) const {
-  return connect(Contact::with(remote)->silences, connect_to_remote(remote));
+  return connect(Contact::with(remote), connect_to_remote(remote));
 }
 
-std::shared_ptr<ApiRequester> Patience::connect(std::shared_ptr<Silences> silences,
+std::shared_ptr<ApiRequester> Patience::connect(std::shared_ptr<Contact> contact,
                                                 std::shared_ptr<ApiRequester> remote) const {
-  return std::make_shared<PatientClient>(std::move(silences), std::move(remote), *this);
+  return std::make_shared<PatientClient>(std::move(contact), std::move(remote), *this);
 }
 
 // Each who asks gets 20 of them, and fewer where many do.
@@ -65,27 +62,23 @@ Async<Patience::Place> Patience::place() {
 }
 
 Async<void> Patience::wait(std::shared_ptr<Silences> silences, std::string question, Place place,
-                           std::function<async::Latch()> begin) const {
+                           std::function<async::Latch(bool)> begin) const {
   const bool is_job = for_each_ > kPatience;  // which waits for everybody
-  std::optional<Silence> silence;
-  while (!is_job && (silence = silences->find(question))) {
-    place.reset();
-    if (silence->is_yours) break;
-    co_await wait_until(silence->end, Clock::now() + kGlimpse);
-    if (!silence->end.is_set()) std::rethrow_exception(silence->error);
-  }
+  const std::exception_ptr in_vain = is_job ? nullptr : silences->find(question);
+  if (in_vain) place.reset();
   const auto start = Clock::now();
   const bool is_late = end_ < start + kTurn;
-  const Clock::duration time = silence ? kGlimpse : is_late ? kTurn : std::min(end_ - start, for_each_);
-  const async::Latch answered = begin();
+  const Clock::duration time = in_vain ? kGlimpse : is_late ? kTurn : std::min(end_ - start, for_each_);
+  const async::Latch answered = begin(in_vain != nullptr);
   // Late ones leave their places more quickly: nobody knows how many more are silent.
   if (place) co_await wait_until(answered, start + (is_late ? kGlimpse : kTurn));
   place.reset();
   co_await wait_until(answered, start + time);
   if (answered.is_set()) co_return;
-  if (silence) std::rethrow_exception(silence->error);
-  if (!is_late) silences->note(question, start, no_answer());
-  std::rethrow_exception(no_answer());
+  if (in_vain) std::rethrow_exception(in_vain);
+  const auto no_answer = std::make_exception_ptr(client::ClientError::no_answer());
+  if (!is_late) silences->note(question, start, no_answer);
+  std::rethrow_exception(no_answer);
 }
 
 }  // namespace server

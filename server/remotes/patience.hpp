@@ -5,8 +5,8 @@
 //     return vxq::VxqClient(patience.connect(cluster))(vxq::list_sdn_zones, …);
 //   });
 //
-// A list waits 10 s for all answers, but only a moment for who is silent: for whom somebody has waited in vain since he
-// answered last. One call at a time finds out whether he is back; all wait for that one, and are told his last error.
+// A list waits 10 s for all answers, but only a moment for one that somebody has waited for in vain. While a remote
+// gives no sign of life, whatever is asked of it fails at once: see client/multi_client.hpp.
 #pragma once
 #include "async/semaphore.hpp"
 #include "server/remotes/connections.hpp"
@@ -23,19 +23,18 @@ class Patience {
   // A job's: as long as the client has.
   static Patience of_job() { return Patience(std::chrono::hours(24), std::chrono::hours(1)); }
 
-  Clock::duration for_each() const { return for_each_; }
-
   // The remote as connect_to_remote() has it. At most 20 calls are made at once for one caller, 5 of them to one
   // remote; those that take longer than a second don't count.
   std::shared_ptr<client::ApiRequester> connect(const zek_config::Remote& remote) const;
-  std::shared_ptr<client::ApiRequester> connect(std::shared_ptr<Silences> silences,
+  std::shared_ptr<client::ApiRequester> connect(std::shared_ptr<Contact> contact,
                                                 std::shared_ptr<client::ApiRequester> remote) const;
 
-  // The same for any question, which `begin` asks and which goes on to its end: see noted().
+  // The same for any question, which `begin` asks and which goes on to its end: see noted(). Where it was asked in vain
+  // before, one that is under way is joined.
   using Place = async::Semaphore::Permit;
   static Async<Place> place();
   Async<void> wait(std::shared_ptr<Silences> silences, std::string question, Place place,
-                   std::function<async::Latch()> begin) const;
+                   std::function<async::Latch(bool in_vain)> begin) const;
 
  private:
   Clock::time_point end_;

@@ -10,6 +10,11 @@ using server::Clock, server::Patience;
 
 namespace {
 
+std::shared_ptr<server::Contact> make_contact() {
+  static int number = 0;
+  return server::Contact::with({.id = fmt::format("remote{}", ++number)});
+}
+
 // Answers each call after a time.
 struct Remote : client::ApiRequester {
   Async<CollectedResponse> call(std::string, std::string, std::optional<std::string>) override {
@@ -18,7 +23,7 @@ struct Remote : client::ApiRequester {
     co_return CollectedResponse{};
   }
 
-  const std::shared_ptr<server::Silences> silences = std::make_shared<server::Silences>("east");
+  const std::shared_ptr<server::Contact> contact = make_contact();
   std::chrono::milliseconds time = 0ms;
   int calls = 0;
 };
@@ -28,24 +33,22 @@ Async<std::string> ask(std::shared_ptr<Remote> remote, std::string path = "nodes
   const auto start = Clock::now();
   const char* result = "silence";
   try {
-    co_await Patience(1500ms).connect(remote->silences, remote)->call("GET", "/api2/extjs/" + path, {});
+    co_await Patience(1500ms).connect(remote->contact, remote)->read("/api2/extjs/" + path);
     result = "answer";
   } catch (const Error&) {
   }
   co_return fmt::format("{} after {}", result, (Clock::now() - start) / 100ms);
 }
 
-// One call finds out whether a silence has ended, however often others ask meanwhile.
+// One call finds out whether there is an answer again, however many others want it meanwhile.
 Async<void> forget_silence() {
   const auto remote = std::make_shared<Remote>();
   remote->time = 2800ms;
   EXPECT_EQ(co_await ask(remote), "silence after 15");
   for (int i = 0; i < 5; ++i) EXPECT_EQ(co_await ask(remote), "silence after 2");
   EXPECT_EQ(remote->calls, 2);
-  remote->time = 0ms;
-  co_await async::sleep(200ms);
-  EXPECT_TRUE((co_await ask(remote)).starts_with("answer"));  // it began just before the late answer to the first call
   remote->time = 800ms;
+  co_await async::sleep(400ms);  // the first answer has come
   EXPECT_EQ(co_await ask(remote), "answer after 8");
   EXPECT_EQ(co_await ask(remote, "nodes/b/status"), "answer after 8");
 }
@@ -57,7 +60,7 @@ Async<void> leave_places() {
   const auto call = [&](std::chrono::milliseconds time) -> Async<void> {
     const auto remote = std::make_shared<Remote>();
     remote->time = time;
-    co_await patience.connect(remote->silences, remote)->call("GET", "/api2/extjs/nodes", {});
+    co_await patience.connect(remote->contact, remote)->read("/api2/extjs/nodes");
   };
   std::vector<Async<void>> calls;
   for (int i = 0; i < 20; ++i) calls.push_back(call(1h));
@@ -83,8 +86,8 @@ Async<int> most_at_once(int remotes) {
   std::vector<std::shared_ptr<client::ApiRequester>> clients;
   std::vector<Async<CollectedResponse>> calls;
   for (int remote = 0; remote < remotes; ++remote) {
-    clients.push_back(patience.connect(std::make_shared<server::Silences>("remote"), counting));
-    for (int call = 0; call < 8; ++call) calls.push_back(clients.back()->call("GET", "/", {}));
+    clients.push_back(patience.connect(make_contact(), counting));
+    for (int call = 0; call < 8; ++call) calls.push_back(clients.back()->read("/"));
   }
   co_await async::all(std::move(calls));
   co_return counting->most;
@@ -95,26 +98,24 @@ TEST(Patience, AsksOnlySoManyAtOnce) {
   EXPECT_EQ(async::run(most_at_once(9)), 20);
 }
 
-// What is silent after a question has failed, or was answered, so late; `quiet` says that nothing else was heard.
-std::string blamed(std::chrono::milliseconds time, std::exception_ptr error, bool quiet = false) {
+// Which of these questions others wait for only a moment, after one has failed, or was answered, so late.
+std::string asked_in_vain(std::chrono::milliseconds time, std::exception_ptr error) {
   server::Silences silences("west");
-  if (!quiet) silences.note_answer();
   silences.note("/api2/extjs/nodes/a/qemu/100/status/current?x=1", Clock::now() - time, error);
-  for (std::string part : {"", "nodes/a", "nodes/a/qemu/100"})
-    if (silences.find(part)) return part.empty() ? "west" : part;
-  return "nobody";
+  std::string found;
+  for (std::string question : {"nodes", "nodes/a/status", "nodes/a/qemu/100/config"})
+    if (silences.find(question)) found += question + " ";
+  return found;
 }
 
 TEST(Silences, AreToldFromWhatComesOfQuestions) {
   const auto error = [](auto failure) { return std::make_exception_ptr(failure); };
-  const auto off = error(ClientError::api(595, "no route to host")),
-             none = error(ClientError(ClientError::Connect, ""));
-  EXPECT_EQ(blamed(2s, error(ClientError::api(500, "no"))), "nobody");
-  EXPECT_EQ(blamed(2s, off, true), "nodes/a");
-  EXPECT_EQ(blamed(2s, none, true), "west");
-  EXPECT_EQ(blamed(2s, none), "nodes/a/qemu/100");
-  EXPECT_EQ(blamed(0s, none, true), "nobody");
-  EXPECT_EQ(blamed(10s, nullptr), "nodes/a/qemu/100");
+  const auto off = error(ClientError::api(595, "no route to host"));
+  EXPECT_EQ(asked_in_vain(2s, error(ClientError::api(500, "no"))), "");
+  EXPECT_EQ(asked_in_vain(2s, off), "nodes/a/status nodes/a/qemu/100/config ");
+  EXPECT_EQ(asked_in_vain(0s, off), "");
+  EXPECT_EQ(asked_in_vain(2s, error(ClientError(ClientError::TimedOut, ""))), "nodes/a/qemu/100/config ");
+  EXPECT_EQ(asked_in_vain(11s, nullptr), "nodes/a/qemu/100/config ");
 }
 
 }  // namespace

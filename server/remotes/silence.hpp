@@ -1,5 +1,5 @@
-// Who of one remote is silent: the remote itself, a node of which its cluster says so, or a question that takes too
-// long. Who has waited in vain for more than a second begins a silence, an answer ends it.
+// What one remote is asked in vain, though it may answer other questions: whoever has waited for an answer for long
+// tells it here, and others wait only a moment until somebody gets one.
 #pragma once
 #include <map>
 #include <mutex>
@@ -11,47 +11,39 @@
 
 namespace server {
 
-using Clock = std::chrono::steady_clock;
+using client::Clock;
 
-// How long a list waits for an answer; for that of somebody who is silent; and what keeps nobody waiting.
+// How long a list waits for an answer; for one that was waited for in vain; and what keeps nobody waiting.
 inline constexpr std::chrono::milliseconds kPatience(10'000), kGlimpse(200), kTurn(1'000);
 
-struct Silence {
-  std::exception_ptr error;  // the last one
-  async::Latch end;
-  bool is_yours;  // to find out whether it goes on: whoever asks has nobody before him
-};
+// Nobody joins an older question.
+inline Clock::time_point oldest_to_join() { return Clock::now() - kPatience; }
 
 class Silences final : public client::Reachability {
  public:
   explicit Silences(std::string remote) : remote_(std::move(remote)) {}
 
-  // What whoever asks this must expect: a path on the remote, or "" for the remote itself. One at a time asks it.
-  std::optional<Silence> find(std::string_view question);
+  // The last error of a question that was asked in vain: a path on the remote, or any other name.
+  std::exception_ptr find(std::string_view question);
 
   // What came of a question, or of waiting for its answer, that began then.
   void note(std::string_view question, Clock::time_point start, const std::exception_ptr& error);
   void note_answer() override;  // to any question
-
-  // What was asked before is too old, or was lost while the remote was silent: nobody joins it.
-  Clock::time_point oldest_question();
 
   // Of its nodes, all processes know it: see node_mapping.hpp.
   std::set<std::string> unreachable() override;
   void set_reachable(const std::string& host, const std::optional<std::string>& failure) override;
 
  private:
-  struct Known {
+  struct InVain {
     std::exception_ptr error;
-    async::Latch end;
-    Clock::time_point asked;  // by somebody who finds out whether it goes on
+    bool is_remote;  // which has said nothing at all meanwhile
   };
-  void end(const std::string& part);
 
   const std::string remote_;
   std::mutex mutex_;
-  std::map<std::string, Known> silent_;
-  Clock::time_point last_answer_, back_;  // since when the remote is heard again
+  std::map<std::string, InVain> silent_;
+  Clock::time_point last_answer_;
 };
 
 // The same work, and a note of what comes of it.
@@ -68,12 +60,10 @@ Async<T> noted(std::shared_ptr<Silences> silences, std::string question, Async<T
   }
 }
 
-// What whoever has waited in vain is told.
-std::exception_ptr no_answer();
-
 // Whether the error says that somebody doesn't answer: the remote, or a node of it. The log has it already: from here,
 // or from the node mapping and the metric collection, which know why.
 bool is_silence(const std::exception_ptr& error);
+bool is_away(const std::exception_ptr& error);  // the same, and who says so is the cluster of a node
 
 // Of what fails again and again, the log tells only the first time, and then when it has worked in between. Whoever has
 // asked for it himself, in a worker task, is told each time.
