@@ -42,15 +42,32 @@ void delete_below(AclTreeNode& node, const Authid& id) {
   node.users.erase(id);
 }
 
-// Every path below `node` where one of them has a role, and any child without entries below it.
-void list_paths(const AclTreeNode& node, const std::string& path, std::span<const Authid> ids,
-                std::vector<std::string>& out) {
-  for (const auto& [name, child] : node.children) {
-    const std::string below = path.empty() ? name : path + "/" + name;
-    if (std::ranges::any_of(ids, [&](const Authid& id) { return child.users.contains(id); }))
-      out.insert(out.end(), {below, below + "/"});
-    list_paths(child, below, ids, out);
+std::uint64_t privileges_of(const RoleMap& roles) {
+  std::uint64_t all = 0;
+  for (const auto& [name, _] : roles)
+    if (const AclRole* role = find_role(name)) all |= role->privileges;
+  return all;
+}
+
+// What somebody holds in a place.
+struct Holder {
+  const Authid& id;
+  std::uint64_t held;
+
+  // In this child of it, or below the child.
+  Holder at(const AclTreeNode& child, bool leaf) const {
+    const RoleMap roles = child.extract_roles(id, leaf);
+    return {id, roles.empty() ? held : privileges_of(roles)};
   }
+};
+
+bool both_hold_any_below(const AclTreeNode& node, const Holder& one, const Holder& other, std::uint64_t privileges) {
+  return std::ranges::any_of(node.children | std::views::values, [&](const AclTreeNode& child) {
+    if (one.at(child, true).held & other.at(child, true).held & privileges) return true;
+    const Holder one_below = one.at(child, false), other_below = other.at(child, false);
+    return (one_below.held & other_below.held & privileges) != 0 ||
+           both_hold_any_below(child, one_below, other_below, privileges);
+  });
 }
 
 std::vector<std::string_view> trimmed_pieces(std::string_view list) {
@@ -212,13 +229,18 @@ void AclTree::check_privs(const Authid& id, AclPath path, std::uint64_t required
   throw Error("missing permissions '{}' on '/{}'", fmt::join(names, partial ? "|" : "&"), fmt::join(path, "/"));
 }
 
+// A user may give his tokens thousands of roles, and every list of a remote asks this: each node is looked at once.
 bool AclTree::any_privs_below(const Authid& id, AclPath path, std::uint64_t privileges) const {
-  const std::string here = fmt::format("{}", fmt::join(path, "/"));
-  std::vector<std::string> paths{here + "/"};
-  // A token's rights also change where its owner's do.
-  if (const AclTreeNode* node = find(path)) list_paths(*node, here, std::array{id, Authid{id.user, {}}}, paths);
-  return std::ranges::any_of(
-      paths, [&](std::string_view below) { return (lookup_privs(id, std::array{below}).held & privileges) != 0; });
+  if (is_superuser(id)) return true;
+  const std::string below = fmt::format("{}/", fmt::join(path, "/"));
+  const auto holder = [&](const Authid& who) {
+    return Holder{who, privileges_of(roles(who, std::array{std::string_view(below)}))};
+  };
+  const Authid user{id.user, {}};
+  const Holder caller = holder(id), owner = is_superuser(user) ? caller : holder(user);
+  if (caller.held & owner.held & privileges) return true;
+  const AclTreeNode* node = find(path);
+  return node && both_hold_any_below(*node, caller, owner, privileges);
 }
 
 constinit const config::ConfigFile<AclTree> acl_config{
