@@ -67,6 +67,7 @@ Async<http::Response> call_method(const ApiConfig& config, const router::ApiMeth
   if (error) {
     const auto* known = find_error<Error>(error);
     if (known && known->status() == 401) co_await async::sleep(begin + kAuthenticationPause - Clock::now());
+    if (known && known->status() == 403) co_await async::sleep(begin + kPermissionPause - Clock::now());
     response = format_error(format, error);
   }
   if (method.reload_timezone) tzset();
