@@ -4,8 +4,8 @@
 
 namespace async {
 
-// Gives out a number of permits. Parties that wait for one take turns, however much each of them asks for, and whoever
-// comes anew is next.
+// Gives out a number of permits. Parties that wait for one take turns, however much each of them asks for: whoever was
+// served longest ago, or never, is next.
 class Semaphore {
   struct State;
 
