@@ -160,6 +160,37 @@ Async<void> take_turns() {
 }
 TEST(Async, AFloodHoldsUpOnlyWhoMakesIt) { async::run(take_turns()); }
 
+Async<void> come_again(std::string party, int times, const async::Semaphore& permits, std::vector<std::string>& order) {
+  for (int i = 0; i < times; ++i) co_await work_for(party, permits, order);
+}
+Async<void> share_with_many() {
+  const async::Semaphore one(1);
+  std::vector<std::string> order;
+  std::vector<Async<void>> work;
+  for (int i = 0; i < 12; ++i) {
+    if (i == 6) work.push_back(come_again("guest", 3, one, order));
+    work.push_back(come_again("flood " + std::to_string(i), 20, one, order));
+  }
+  co_await async::all(std::move(work));
+  EXPECT_EQ(std::count(order.begin(), order.begin() + 3 * 13, "guest"), 3);
+}
+TEST(Async, WhoeverWasServedLongestAgoIsNext) { async::run(share_with_many()); }
+
+Async<void> note_party(std::vector<std::string>& parties) {
+  parties.push_back(async::current_party());
+  co_return;
+}
+Async<void> spawn_here(std::vector<std::string>& parties) {
+  async::spawn(async::loops().front(), note_party(parties));
+  async::spawn(co_await boost::asio::this_coro::executor, note_party(parties));
+  while (parties.size() < 2) co_await async::sleep(1ms);
+}
+TEST(Async, WhatIsSpawnedCountsForItsLoopsParty) {
+  std::vector<std::string> parties;
+  async::run(async::in_name_of("guest", spawn_here(parties)));
+  EXPECT_EQ(parties, (std::vector<std::string>{"", "guest"}));
+}
+
 TEST(Async, WhoeverHoldsMostGivesWay) {
   async::Stock stock(100);
   std::vector<std::string> ended;

@@ -96,7 +96,10 @@ Loop next_loop() {
 }
 
 void spawn(Async<void> work) { spawn(next_loop(), std::move(work)); }
-void spawn(Loop loop, Async<void> work) { asio::co_spawn(loop, std::move(work), log_failure); }
+void spawn(Loop loop, Async<void> work) {
+  const OnErrand nobodys(nullptr);  // on the caller's own loop, the first step is done at once
+  asio::co_spawn(loop, std::move(work), log_failure);
+}
 
 // His tasks are a party of their own: while they work, he still wants to look at them.
 Loop with_task_log(Loop loop, std::shared_ptr<logging::TaskLog> log) {
