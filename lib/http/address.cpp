@@ -29,8 +29,8 @@ std::string SocketAddress::text() const {
 std::string SocketAddress::party() const {
   if (ip.is_v4() || ip.to_v6().is_v4_mapped()) return ip_text();
   auto network = ip.to_v6().to_bytes();
-  std::fill(network.begin() + 8, network.end(), 0);
-  return ip::address_v6(network).to_string() + "/64";
+  std::fill(network.begin() + 7, network.end(), 0);
+  return ip::address_v6(network).to_string() + "/56";
 }
 
 std::optional<ip::address> parse_ip(std::string_view text) {

@@ -14,8 +14,8 @@ struct SocketAddress {
 
   std::string ip_text() const;
   std::string text() const;  // 192.0.2.7:8443, [2001:db8::1]:8443
-  // Whom it counts for (see async/party.hpp): an IPv4 address, or the 64 bits of an IPv6 network, which one host may
-  // have.
+  // Whom it counts for (see async/party.hpp): an IPv4 address, or the 56 bits that all IPv6 networks of one customer
+  // have in common.
   std::string party() const;
   bool operator==(const SocketAddress&) const = default;
 };

@@ -18,6 +18,14 @@ TEST(Address, SocketAddressAsText) {
     EXPECT_FALSE(parse_socket_address(text)) << text;
 }
 
+TEST(Address, AllNetworksOfOneCustomerAreOneParty) {
+  const auto party = [](const char* text) { return SocketAddress{*parse_ip(text)}.party(); };
+  EXPECT_EQ(party("2001:db8:1:12ff::1"), party("2001:db8:1:1200:1::"));
+  EXPECT_NE(party("2001:db8:1:1200::1"), party("2001:db8:1:1300::1"));
+  EXPECT_EQ(party("::ffff:192.0.2.7"), "::ffff:192.0.2.7");
+  EXPECT_NE(party("192.0.2.7"), party("192.0.2.8"));
+}
+
 TEST(Address, NetworkContains) {
   struct Case {
     const char* network;
