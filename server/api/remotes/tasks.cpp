@@ -86,12 +86,12 @@ class SelectedTasks {
   }
 
   static Async<std::shared_ptr<SelectedTasks>> find(SelectTasks selection, RpcEnvironment env) {
-    return async::computing([=] { return std::make_shared<SelectedTasks>(selection, env); });
+    return async::blocking([=] { return std::make_shared<SelectedTasks>(selection, env); });
   }
 
   // False after the last ones.
   static Async<bool> visit_some(std::shared_ptr<SelectedTasks> tasks, std::function<void(const TaskListItem&)> visit) {
-    return async::computing([=] {
+    return async::blocking([=] {
       for (int i = 0; i < 1000; ++i)
         if (!tasks->visit_next(visit)) return false;
       return true;
