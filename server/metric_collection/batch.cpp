@@ -38,12 +38,11 @@ std::optional<DataSourceType> type_of(const vxq::ClusterMetricsDataType& type) {
 
 }  // namespace
 
-Async<Batch> fetch_batch(Remote remote, std::int64_t newest, std::int64_t now) {
+Async<Batch> fetch_batch(Remote remote, std::int64_t start, std::int64_t now) {
   try {
-    const std::int64_t start = std::max<std::int64_t>(newest - kNewestPart, 0);
     co_return co_await async::with_time_limit(kTimeLimit, request_batch(remote, start));
   } catch (const client::ClientError& error) {
-    if (!error.too_long || newest >= now - kNewestPart) throw;
+    if (!error.too_long || start >= now - kNewestPart) throw;
   }
   co_return co_await async::with_time_limit(kTimeLimit, request_batch(remote, now - kNewestPart));
 }

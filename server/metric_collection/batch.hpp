@@ -9,10 +9,8 @@ namespace server::metric_collection {
 
 using Batch = std::vector<vxq::ClusterMetricsData>;
 
-// What came after `newest`, the time of the newest value so far, and once more the ten minutes before: nodes whose
-// clocks lag, or that were missing in the last answer, have values from then. Where that is too much for one answer, it
-// is only what the last ten minutes have brought.
-Async<Batch> fetch_batch(zek_config::Remote remote, std::int64_t newest, std::int64_t now);
+// What came after `start`. Where that is too much for one answer, it is only what the last ten minutes have brought.
+Async<Batch> fetch_batch(zek_config::Remote remote, std::int64_t start, std::int64_t now);
 
 struct Stored {
   std::int64_t newest = 0;               // the time of the newest value, if there was one

@@ -38,6 +38,7 @@ constexpr auto kStateFile = "/var/lib/quorvex-fleet-console/metric-collection-st
 constexpr std::int64_t kInterval = 600, kFresh = 10;  // seconds
 constexpr std::size_t kFetchesAtOnce = 20, kLargeFetchesAtOnce = 2;
 constexpr std::size_t kLargeBatch = 500'000;  // values
+constexpr std::int64_t kOverlap = 60;         // seconds
 constexpr std::int64_t kLongGap = 3600;       // seconds
 
 struct State {
@@ -46,14 +47,21 @@ struct State {
   static constexpr auto fields() { return Fields{field<&State::remote_status>()}; }
 };
 
+// Nodes whose clocks lag, or that were missing in an answer, still have values from before the newest one. So the first
+// fetch in each interval asks for all that came since the last such fetch, and the ten minutes before.
+struct LongFetch {
+  std::int64_t time, newest;
+};
+
 // Used from all threads.
 struct Collection {
   async::Semaphore large{kLargeFetchesAtOnce};
   std::mutex mutex;
   State state;
-  std::map<std::string, std::size_t> sizes;  // of the last batches
-  std::mutex file_mutex;                     // of the next one
-  std::string file;                          // what the state file holds
+  std::map<std::string, LongFetch> long_fetches;  // the last one of each remote
+  std::map<std::string, std::size_t> sizes;       // of their batches
+  std::mutex file_mutex;                          // of the next one
+  std::string file;                               // what the state file holds
 };
 std::unique_ptr<Collection> collection;
 
@@ -106,6 +114,15 @@ bool expects_large_batch(const std::string& remote, std::int64_t now) {
   return !status.error && now - past_or_never(status.most_recent_datapoint) > kLongGap;
 }
 
+// How far back the next fetch has to reach; the first one after a restart is a long one.
+std::optional<std::int64_t> start_of_long_fetch(const std::string& remote, std::int64_t newest, std::int64_t now) {
+  const std::lock_guard lock(collection->mutex);
+  const auto last = collection->long_fetches.find(remote);
+  if (last == collection->long_fetches.end()) return newest - kInterval;
+  if (last->second.time / kInterval == now / kInterval) return std::nullopt;
+  return std::min(last->second.newest, newest) - kInterval;
+}
+
 // Memory bounds how many large batches are under way. Who is silent takes no place among them.
 Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
   async::Semaphore::Permit turn;
@@ -116,10 +133,12 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
       turn = co_await collection->large.acquire();
     }
     const std::int64_t now = sys::epoch_i64(), newest = past_or_never(status.most_recent_datapoint);
+    const auto long_start = start_of_long_fetch(remote.id, newest, now);
     const auto start = Clock::now();
-    const auto batch = std::make_shared<const Batch>(co_await fetch_batch(remote, newest, now));
+    const auto batch = std::make_shared<const Batch>(
+        co_await fetch_batch(remote, std::max<std::int64_t>(long_start.value_or(newest - kOverlap), 0), now));
     const double response_time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
-    {
+    if (long_start) {
       const std::lock_guard lock(collection->mutex);
       collection->sizes[remote.id] = batch->size();
     }
@@ -133,6 +152,10 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
     // An empty batch is no reason to ask for everything again.
     status.most_recent_datapoint = std::min(std::max(stored->newest, newest), now);
     status.last_collection = now;
+    if (long_start) {
+      const std::lock_guard lock(collection->mutex);
+      collection->long_fetches[remote.id] = {now, status.most_recent_datapoint};
+    }
     trouble = stored->complaint;
   } catch (const Error& error) {
     trouble = chain(error);
