@@ -6,6 +6,7 @@ import re
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 from urllib.parse import quote
+from uuid import UUID
 
 import pytest
 
@@ -240,3 +241,17 @@ def test_installations_of_earlier_versions_are_taken_over(client):
     (INSTALLATIONS / "emptied-by-a-crash.json").touch()
     assert client.get("auto-install/installations")[0]["received-at"] == 1
     assert older.with_suffix(".json.broken").read_text() == "["
+
+
+def test_the_greediest_give_way_when_the_records_take_too_much_room(console, client, installer):
+    token = client.post(PREPARED, id="rack", **CONFIG_MEMBERS | {"is-default": True})["token"]
+    assert installer(token).status == 200
+    client.close(), console.stop()
+    info = {name: value for name, value in MACHINE.items() if name != "$schema"}
+    for number, answer, size in (1, "small", 0), (2, "greedy", 130 << 20), (3, "greedy", 130 << 20):
+        entry = {"uuid": str(UUID(int=number)), "received-at": number, "status": "answer-sent", "info": info,
+                 "answer-id": answer}
+        (INSTALLATIONS / f"{entry['uuid']}.json").write_text(json.dumps(entry) + " " * size)
+    console.start()
+    assert installer(token).status == 200
+    assert sorted(one["received-at"] for one in client.get("auto-install/installations"))[:2] == [1, 3]

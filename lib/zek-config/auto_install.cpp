@@ -1,5 +1,7 @@
 #include "zek-config/auto_install.hpp"
 
+#include <mutex>
+
 #include "logging/log.hpp"
 #include "sys/directory.hpp"
 #include "sys/read.hpp"
@@ -98,25 +100,91 @@ std::optional<Installation> read_installation(const Uuid& uuid) {
   return text ? std::optional(parse(path, *text)) : std::nullopt;
 }
 
-// Thousands of them fit in.
-static void check_room_for(const fs::path& path) {
-  constexpr std::uintmax_t kMostBytes = 256 << 20;
-  if (fs::exists(path)) return;
-  std::uintmax_t bytes = 0;
-  std::error_code vanished;
-  for (const fs::directory_entry& entry : fs::directory_iterator(kInstallations))
-    if (const auto size = entry.file_size(vanished); !vanished) bytes += size;
-  if (bytes > kMostBytes)
-    throw Error("the records of installations take {} MiB; some have to be deleted first", bytes >> 20);
+namespace {
+
+// What the records take on the disk. Thousands fit in; then the token whose records take most gives way with its
+// oldest.
+class Room {
+ public:
+  // Which tokens the records came with isn't known any more, but what they were answered.
+  Room() {
+    std::error_code none;
+    for (const fs::directory_entry& entry : fs::directory_iterator(kInstallations, none)) {
+      try {
+        const std::string text = sys::read_file_if_exists(entry.path()).value_or("");
+        const Installation installation = parse(entry.path(), text);
+        count(installation, installation.answer_id.value_or(""), text.size());
+      } catch (const Error&) {  // the list of installations tells of it
+      }
+    }
+  }
+
+  void take(const Installation& installation, const std::string& token, std::size_t bytes) {
+    const std::lock_guard lock(mutex_);
+    count(installation, token, bytes);
+    while (bytes_ > kMostBytes) end_oldest();
+  }
+  void give_back(const Uuid& uuid) {
+    const std::lock_guard lock(mutex_);
+    forget(records_.find(uuid.text));
+  }
+
+ private:
+  static constexpr std::size_t kMostBytes = 256 << 20, kBlock = 4096;
+
+  struct Record {
+    std::string token;
+    std::int64_t received_at;
+    std::size_t bytes = 0;
+  };
+  using Records = std::map<std::string, Record>;
+
+  // A report belongs to the token that its machine came with.
+  void count(const Installation& installation, const std::string& token, std::size_t size) {
+    Record& record = records_.try_emplace(installation.uuid.text, token, installation.received_at).first->second;
+    const std::size_t bytes = (size / kBlock + 1) * kBlock;
+    bytes_ += bytes - std::exchange(record.bytes, bytes);
+  }
+  void forget(Records::iterator record) {
+    if (record == records_.end()) return;
+    bytes_ -= record->second.bytes;
+    records_.erase(record);
+  }
+  void end_oldest() {
+    std::map<std::string_view, std::size_t> sums;
+    for (const auto& [_, record] : records_) sums[record.token] += record.bytes;
+    const std::string_view greediest = std::ranges::max_element(sums, {}, &decltype(sums)::value_type::second)->first;
+    const auto oldest = std::ranges::min_element(records_, {}, [&](const auto& each) {
+      return std::pair(each.second.token != greediest, each.second.received_at);
+    });
+    logging::warn("the records of installations take too much room, so '{}' of '{}' is removed", oldest->first,
+                  greediest);
+    fs::remove(path_of({oldest->first}));
+    forget(oldest);
+  }
+
+  std::mutex mutex_;
+  Records records_;  // by their uuids
+  std::size_t bytes_ = 0;
+};
+
+Room& room() {
+  static Room all;
+  return all;
 }
 
-void save_installation(const Installation& installation) {
+}  // namespace
+
+void save_installation(const Installation& installation, const std::string& token) {
   sys::create_path(kInstallations);
-  const fs::path path = path_of(installation.uuid);
-  check_room_for(path);
-  sys::write_config_file(path, schema::write_json(installation, json::Writer::Order::declared));
+  const std::string text = schema::write_json(installation, json::Writer::Order::declared);
+  room().take(installation, token, text.size());
+  sys::write_config_file(path_of(installation.uuid), text);
 }
 
-bool remove_installation(const Uuid& uuid) { return fs::remove(path_of(uuid)); }
+bool remove_installation(const Uuid& uuid) {
+  room().give_back(uuid);
+  return fs::remove(path_of(uuid));
+}
 
 }  // namespace zek_config

@@ -88,7 +88,7 @@ Answer produce_answer(const std::string& token, SystemInfo posted) {
                             .post_hook_token = {}};
   StoredConfig* config = choose_config(token, configs, info);
   if (!config) {
-    save_installation(installation);
+    save_installation(installation, token);
     throw Error("no answer file found");
   }
   Answer answer = installer::render_answer(*config, info);
@@ -101,7 +101,7 @@ Answer produce_answer(const std::string& token, SystemInfo posted) {
   }
   installer::count_up(config->template_counters);
   auto new_configs = prepared_configs_file.prepare(configs);
-  save_installation(installation);
+  save_installation(installation, token);
   new_configs.replace();
   return answer;
 }
