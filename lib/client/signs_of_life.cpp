@@ -47,9 +47,11 @@ Clock::time_point SignsOfLife::last() const {
 }
 
 void SignsOfLife::begin_silence(const ClientError& why) {
-  const std::lock_guard lock(mutex_);
-  if (!silence_) async::spawn(wait_for_end(weak_from_this()));
+  std::unique_lock lock(mutex_);
+  const bool is_new = !silence_;
   silence_ = why;
+  lock.unlock();
+  if (is_new) async::spawn(wait_for_end(weak_from_this()));
 }
 
 std::optional<ClientError> SignsOfLife::silence() const {
