@@ -83,13 +83,15 @@ class Shared {
   // Where work by this name is under way that began after `oldest`, this one isn't begun.
   template <class T>
   std::shared_ptr<Run<T>> join(Async<T> work, const std::string& name, Time oldest = Time::min()) {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     std::erase_if(latest_, [](const auto& run) { return run.second.expired(); });
     auto run = std::dynamic_pointer_cast<Run<T>>(latest_[name].lock());
     if (run && run->start >= oldest && run->share()) return run;
-    run = start(next_loop(), std::move(work));
+    run = std::make_shared<Run<T>>();
     run->share();
     latest_[name] = run;
+    lock.unlock();  // the first step may be done at once
+    spawn(next_loop(), detail::carry_out(run, std::move(work)));
     return run;
   }
 
