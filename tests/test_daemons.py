@@ -289,5 +289,6 @@ def test_silent_remotes_and_name_servers_hold_up_no_stop(console, simulation):
         time.sleep(1)
         console.stop()  # within 20 s
         for answer in reading:
-            assert answer.result().json["message"] == "the remote did not answer before the daemon stopped"
+            assert answer.result().json["message"] in ("the remote did not answer before the daemon stopped",
+                                                       "the remote doesn't answer")
     console.start()

@@ -83,7 +83,7 @@ Async<T> MultiClient::while_hopeful(std::size_t node, bool is_last, Clock::time_
     const async::Loop loop = co_await boost::asio::this_coro::executor;
     const auto begin = Clock::now();
     for (auto now = begin; is_last || now - std::max(begin, signs_->last(node)) < kForNode; now = Clock::now()) {
-      if (now - std::max(start, signs_->last()) > kForRemote) break;
+      if (signs_->silence() || now - std::max(start, signs_->last()) > kForRemote) break;
       if (now - begin > kWhile) leave(node);
       co_await async::sleep(kBetweenLooks);
       signs_->look_for(node, loop);

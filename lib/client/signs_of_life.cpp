@@ -17,6 +17,8 @@ Async<std::optional<ClientError>> find_failure(std::shared_ptr<StreamRequester> 
     co_return ClientError::no_answer();
   } catch (const ClientError& error) {
     if (node_failed(error)) co_return error;
+  } catch (const Error& error) {  // the daemon stops
+    co_return ClientError(ClientError::Client, error.message());
   }
   co_return std::nullopt;
 }
