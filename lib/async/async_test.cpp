@@ -11,6 +11,7 @@
 #include "async/holding.hpp"
 #include "async/party.hpp"
 #include "async/semaphore.hpp"
+#include "async/shared.hpp"
 #include "logging/log.hpp"
 
 using namespace std::chrono_literals;
@@ -290,6 +291,15 @@ TEST(Async, ANewPasswordIsCheckedBeforeThoseThatWait) {
   async::run(check_passwords(order));
   const auto middle = order.begin() + 50;
   EXPECT_GT(std::reduce(order.begin(), middle), std::reduce(middle, order.end()));
+}
+
+Async<int> count_down(async::Shared& shared, int from) {
+  if (from > 0) co_await shared.get(count_down(shared, from - 1), std::to_string(from));
+  co_return from;
+}
+TEST(Async, SharedWorkMayAtOnceShareOther) {
+  async::Shared shared;
+  EXPECT_EQ(async::run(count_down(shared, 2)), 2);
 }
 
 Async<void> wait_and_count(async::Latch latch, std::atomic<int>& count) {
