@@ -107,7 +107,7 @@ def test_a_broken_pam_keeps_no_other_realm_out(console):
     text = included.read_text()
     console.stop()
     included.unlink()
-    console.start()
+    console.start(LSAN_OPTIONS="detect_leaks=0")  # PAM forgets its list of modules when it can't read its files
     included.write_text(text)
 
 
