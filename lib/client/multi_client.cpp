@@ -5,7 +5,7 @@
 namespace client {
 
 // How long one without a sign of life is waited for: a node while there are others, and the remote. Where an answer
-// takes longer than a while, those who come after it begin elsewhere.
+// takes longer than a while, the next node is asked, too, and those who come later begin there.
 static constexpr std::chrono::seconds kForNode(4), kForRemote(10), kWhile(5);
 static constexpr std::chrono::seconds kBetweenLooks(1);
 
@@ -43,10 +43,9 @@ Async<T> MultiClient::ask(std::string path, bool reads, std::function<Async<T>(S
     std::optional<T> answer;
     std::optional<ClientError> failure;
     try {
-      auto asked = question(*nodes_[node].client);
-      const auto next = choose(tried, away);
-      answer =
-          co_await (reads ? while_hopeful(node, !next || next->doubtful, start, std::move(asked)) : std::move(asked));
+      auto next = choose(tried, away);
+      if (next && next->doubtful) next.reset();
+      answer = co_await (reads ? while_hopeful(node, next, start, question) : question(*nodes_[node].client));
     } catch (const ClientError& error) {
       failure = error;
     }
@@ -78,20 +77,29 @@ Async<T> MultiClient::ask(std::string path, bool reads, std::function<Async<T>(S
 }
 
 template <class T>
-Async<T> MultiClient::while_hopeful(std::size_t node, bool is_last, Clock::time_point start, Async<T> answer) {
-  const auto lose_hope = [=, this]() -> Async<void> {
+Async<T> MultiClient::while_hopeful(std::size_t node, std::optional<Choice> next, Clock::time_point start,
+                                    const std::function<Async<T>(StreamRequester&)>& question) {
+  const auto ask_next_or_lose_hope = [&, this]() -> Async<T> {
     const async::Loop loop = co_await boost::asio::this_coro::executor;
     const auto begin = Clock::now();
+    const bool is_last = !next;
     for (auto now = begin; is_last || now - std::max(begin, signs_->last(node)) < kForNode; now = Clock::now()) {
       if (signs_->silence() || now - std::max(start, signs_->last()) > kForRemote) break;
-      if (now - begin > kWhile) leave(node);
+      if (now - begin > kWhile) {
+        leave(node);
+        try {
+          if (const auto other = std::exchange(next, {}))
+            co_return co_await while_hopeful(other->node, {}, start, question);
+        } catch (const ClientError&) {  // the first may still answer
+        }
+      }
       co_await async::sleep(kBetweenLooks);
       signs_->look_for(node, loop);
     }
+    throw ClientError(ClientError::Client, "the remote doesn't answer");
   };
-  auto first = co_await async::race(std::move(answer), lose_hope());
-  if (first.index() == 1) throw ClientError(ClientError::Client, "the remote doesn't answer");
-  co_return std::get<0>(std::move(first));
+  auto first = co_await async::race(question(*nodes_[node].client), ask_next_or_lose_hope());
+  co_return first.index() == 0 ? std::get<0>(std::move(first)) : std::get<1>(std::move(first));
 }
 
 void MultiClient::leave(std::size_t node) { current_.compare_exchange_strong(node, (node + 1) % nodes_.size()); }

@@ -13,7 +13,8 @@ class MultiClient final : public StreamRequester {
   // answer came. So nothing is done twice. Nodes known as unreachable are asked last. One that still tells its version
   // when time is up passes calls on to others, of which one is silent: that ends the call.
   //
-  // What only reads waits for a node only while that gives signs of life, and fails at once while the remote is silent.
+  // What only reads waits for a node only while that gives signs of life, and not for it alone where it takes long. It
+  // fails at once while the remote is silent.
   Async<CollectedResponse> read(std::string path) override;
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
   Async<http::Response> call_streaming(std::string path) override;
@@ -28,7 +29,8 @@ class MultiClient final : public StreamRequester {
   template <class T>
   Async<T> ask(std::string path, bool reads, std::function<Async<T>(StreamRequester&)> question);
   template <class T>
-  Async<T> while_hopeful(std::size_t node, bool is_last, Clock::time_point start, Async<T> answer);
+  Async<T> while_hopeful(std::size_t node, std::optional<Choice> next, Clock::time_point start,
+                         const std::function<Async<T>(StreamRequester&)>& question);
   std::optional<Choice> choose(const std::vector<bool>& tried, const std::set<std::string>& unreachable) const;
   void leave(std::size_t node);  // where requests have started
   Async<std::set<std::string>> unreachable() const;

@@ -22,7 +22,7 @@ struct Known : Reachability {
   std::set<std::string> hosts;
 };
 
-enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids, sleeps };
+enum class Mood { answers, refuses, breaks, hangs, passes_on, forbids, sleeps, half_sleeps };
 
 // Three nodes, a to c, and what each of them does with the calls that it gets.
 class MultiClientTest : public testing::Test {
@@ -30,9 +30,11 @@ class MultiClientTest : public testing::Test {
   struct FakeNode : StreamRequester {
     FakeNode(MultiClientTest& owner, std::string host) : test(owner), name(std::move(host)) {}
     Async<CollectedResponse> call(std::string, std::string path, std::optional<std::string>) override {
-      if (path == "/api2/extjs/version" && test.moods[name] == Mood::passes_on) co_return CollectedResponse{};
+      const Mood mood = test.moods[name];
+      const bool tells_version = mood == Mood::passes_on || mood == Mood::half_sleeps;
+      if (path == "/api2/extjs/version" && tells_version) co_return CollectedResponse{};
       if (path != "/api2/extjs/version") test.calls += name;
-      switch (test.moods[name]) {
+      switch (mood) {
         case Mood::answers:
           co_return CollectedResponse{.body = name};
         case Mood::refuses:
@@ -45,6 +47,7 @@ class MultiClientTest : public testing::Test {
         case Mood::forbids:
           throw ClientError::api(403, name);
         case Mood::sleeps:
+        case Mood::half_sleeps:
           co_await async::sleep(1h);
           co_return CollectedResponse{};
       }
@@ -125,6 +128,14 @@ TEST_F(MultiClientTest, LeavesWhoGivesNoSignOfLife) {
   moods = {{"a", Mood::sleeps}};
   EXPECT_EQ(call(*make()), "ab: b");
   EXPECT_THAT(known->hosts, ElementsAre("a"));
+}
+
+TEST_F(MultiClientTest, AsksAnotherNodeWhereOneAnswersNothingButItsVersion) {
+  moods = {{"a", Mood::half_sleeps}};
+  const auto client = make();
+  EXPECT_EQ(call(*client), "ab: b");
+  EXPECT_EQ(call(*client), "b: b");
+  EXPECT_THAT(known->hosts, IsEmpty());
 }
 
 TEST_F(MultiClientTest, AsksNodesKnownAsUnreachableLast) {
