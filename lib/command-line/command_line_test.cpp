@@ -7,7 +7,6 @@
 #include "command-line/usage.hpp"
 #include "json/writer.hpp"
 #include "text/testing.hpp"
-#include "text/utf8.hpp"
 
 namespace command_line {
 namespace {

@@ -4,15 +4,12 @@
 #include <fstream>
 #include <gmock/gmock.h>
 #include <sys/wait.h>
-#include <thread>
 
-#include "daemon/state.hpp"
 #include "daemon/task_control.hpp"
 #include "daemon/task_list.hpp"
 #include "daemon/task_log.hpp"
 #include "logging/log.hpp"
 #include "sys/blocking.hpp"
-#include "sys/process.hpp"
 #include "sys/read.hpp"
 #include "sys/time.hpp"
 

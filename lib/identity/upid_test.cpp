@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "text/error.hpp"
-#include "text/regex.hpp"
 
 namespace identity {
 namespace {

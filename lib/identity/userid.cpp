@@ -1,7 +1,6 @@
 #include "identity/userid.hpp"
 
 #include "schema/verify.hpp"
-#include "text/quote.hpp"
 
 namespace identity {
 namespace {

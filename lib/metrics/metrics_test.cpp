@@ -1,5 +1,4 @@
 #include <cmath>
-#include <fcntl.h>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <map>

@@ -1,7 +1,7 @@
 // The ways in which names are proved to an authority.
 #include "acme/config.hpp"
+#include "schema/update.hpp"
 #include "server/api/config/acme/acme.hpp"
-#include "server/api/entries.hpp"
 #include "server/api/nodes/host.hpp"
 #include "text/quote.hpp"
 #include "text/utf8.hpp"
