@@ -21,8 +21,8 @@ static Async<GuestNodes> list_guest_nodes(VxqClient cluster) {
 Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::uint32_t vmid, std::string endpoint) {
   const auto contact = server::Contact::with(server::configured_remote(remote, zek::RemoteType::vxq));
   for (int attempt = 0; attempt < 2; ++attempt) {
-    const auto nodes =
-        co_await contact->questions.get(list_guest_nodes(cluster), "guests " + endpoint, server::oldest_to_join());
+    const auto nodes = co_await contact->questions.get(list_guest_nodes(cluster), "guests " + endpoint,
+                                                       contact->silences->oldest_to_join());
     if (const auto found = nodes->find(vmid); found != nodes->end()) co_return found->second;
   }
   throw Error::http(404, "no such vmid");

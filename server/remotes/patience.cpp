@@ -27,7 +27,7 @@ class PatientClient final : public ApiRequester {
     std::shared_ptr<async::Run<CollectedResponse>> answer;
     co_await patience_.wait(contact_->silences, path, std::move(place), [&](bool in_vain) {
       auto work = noted(contact_->silences, path, read_from(remote_, path));
-      answer = in_vain ? contact_->questions.join(std::move(work), path, oldest_to_join())
+      answer = in_vain ? contact_->questions.join(std::move(work), path, contact_->silences->oldest_to_join())
                        : async::start(loop, std::move(work));
       return answer->ended;
     });

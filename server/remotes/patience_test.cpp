@@ -118,4 +118,15 @@ TEST(Silences, AreToldFromWhatComesOfQuestions) {
   EXPECT_EQ(asked_in_vain(11s, nullptr), "nodes/a/qemu/100/config ");
 }
 
+TEST(Silences, NobodyJoinsAQuestionFromBeforeTheRemoteWasBack) {
+  server::Silences silences("west");
+  const auto question = Clock::now();
+  EXPECT_LT(silences.oldest_to_join(), question);
+  silences.note_answer();
+  const auto later_question = Clock::now();
+  silences.note_answer();
+  EXPECT_GE(silences.oldest_to_join(), question);
+  EXPECT_LE(silences.oldest_to_join(), later_question);
+}
+
 }  // namespace

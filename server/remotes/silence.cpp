@@ -11,6 +11,8 @@ namespace {
 
 using client::ClientError;
 
+// While somebody waits for a remote that is there, it answers more often.
+constexpr std::chrono::seconds kPause(3);
 constexpr std::size_t kMostNames = 100'000;  // remotes may invent them; what is forgotten is soon noted again
 
 std::string first_steps(std::string_view path, int count) {
@@ -61,8 +63,14 @@ void Silences::note(std::string_view question, Clock::time_point start, const st
 
 void Silences::note_answer() {
   const std::lock_guard lock(mutex_);
-  last_answer_ = Clock::now();
+  const auto before = std::exchange(last_answer_, Clock::now());
+  if (last_answer_ - before > kPause) back_ = last_answer_;
   std::erase_if(silent_, [](const auto& question) { return question.second.is_remote; });
+}
+
+Clock::time_point Silences::oldest_to_join() {
+  const std::lock_guard lock(mutex_);
+  return std::max(back_, Clock::now() - kPatience);
 }
 
 std::set<std::string> Silences::unreachable() {

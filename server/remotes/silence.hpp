@@ -16,9 +16,6 @@ using client::Clock;
 // How long a list waits for an answer; for one that was waited for in vain; and what keeps nobody waiting.
 inline constexpr std::chrono::milliseconds kPatience(10'000), kGlimpse(200), kTurn(1'000);
 
-// Nobody joins an older question.
-inline Clock::time_point oldest_to_join() { return Clock::now() - kPatience; }
-
 class Silences final : public client::Reachability {
  public:
   explicit Silences(std::string remote) : remote_(std::move(remote)) {}
@@ -29,6 +26,9 @@ class Silences final : public client::Reachability {
   // What came of a question, or of waiting for its answer, that began then.
   void note(std::string_view question, Clock::time_point start, const std::exception_ptr& error);
   void note_answer() override;  // to any question
+
+  // Nobody joins an older question, or one from before the remote was back.
+  Clock::time_point oldest_to_join();
 
   // Of its nodes, all processes know it: see node_mapping.hpp.
   std::set<std::string> unreachable() override;
@@ -43,7 +43,7 @@ class Silences final : public client::Reachability {
   const std::string remote_;
   std::mutex mutex_;
   std::map<std::string, InVain> silent_;
-  Clock::time_point last_answer_;
+  Clock::time_point last_answer_, back_;
 };
 
 // The same work, and a note of what comes of it.

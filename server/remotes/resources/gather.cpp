@@ -73,7 +73,7 @@ Async<std::vector<Resource>> join_fetch(Remote remote, Patience patience, Patien
   std::shared_ptr<async::Run<std::vector<Resource>>> fetch;
   co_await patience.wait(contact->silences, kCacheKey, std::move(place), [&](bool) {
     fetch = contact->questions.join(noted(contact->silences, kCacheKey, fetch_and_store(remote)), kCacheKey,
-                                    oldest_to_join());
+                                    contact->silences->oldest_to_join());
     return fetch->ended;
   });
   co_return fetch->take();
