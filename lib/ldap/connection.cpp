@@ -27,6 +27,7 @@ struct Free {
   void operator()(LDAPControl** controls) const { ldap_controls_free(controls); }
   void operator()(BerElement* position) const { ber_free(position, 0); }
   void operator()(berval** values) const { ldap_value_free_len(values); }
+  void operator()(LDAPDN dn) const { ldap_dnfree(dn); }
   void operator()(char* text) const { ldap_memfree(text); }
 };
 template <class T>
@@ -150,6 +151,17 @@ const std::vector<std::string>* LdapEntry::values_of(std::string_view attribute)
   const auto found = std::ranges::find_if(
       attributes, [&](const auto& each) { return text::equals_ignoring_case(each.first, attribute); });
   return found == attributes.end() ? nullptr : &found->second;
+}
+
+std::vector<std::string> LdapEntry::values_in_dn() const {
+  std::vector<std::string> values;
+  LDAPDN levels = nullptr;
+  if (ldap_str2dn(dn.c_str(), &levels, LDAP_DN_FORMAT_LDAPV3) != LDAP_SUCCESS) return values;
+  const Owned<LDAPRDN> owner(levels);
+  for (LDAPRDN* level = levels; level && *level; ++level)
+    for (LDAPAVA** part = *level; *part; ++part)
+      values.emplace_back((*part)->la_value.bv_val, (*part)->la_value.bv_len);
+  return values;
 }
 
 void Connection::Unbind::operator()(LDAP* handle) const { ldap_unbind_ext(handle, nullptr, nullptr); }

@@ -33,6 +33,7 @@ struct LdapEntry {
 
   // Null where it has none. Servers make no difference between "mail" and "Mail".
   const std::vector<std::string>* values_of(std::string_view attribute) const;
+  std::vector<std::string> values_in_dn() const;
 };
 
 struct SearchRequest {

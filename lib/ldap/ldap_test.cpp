@@ -86,7 +86,8 @@ TEST(UserSync, FollowsItsOptions) {
 TEST(UserSync, RemovesNobodyWhoseNameCanNotBeRead) {
   UserConfig users = user_config.codec.parse("user.cfg", kBefore);
   AclTree acl;
-  const std::vector<LdapEntry> entries{{.dn = "cn=1+UID=Gone,ou=hidden", .attributes = {{"mail", {"x@example.com"}}}}};
+  const std::vector<LdapEntry> entries{
+      {.dn = "cn=1+UID=G\\6Fne,ou=hidden", .attributes = {{"mail", {"x@example.com"}}}}};
   run_user_sync(job_with("remove-vanished=entry"), entries, users, acl);
   EXPECT_TRUE(users.find("gone@corp") && !users.find("ann@corp"));
 }

@@ -108,10 +108,8 @@ Userid bring_in(const UserSyncJob& job, const LdapEntry& entry, const std::strin
 // Our account at the server may not read every name. Often it stands in the distinguished name, too, and then its owner
 // hasn't vanished.
 void find_in_dn(const LdapEntry& entry, std::string_view realm, const Accounts& accounts, std::set<Userid>& present) {
-  for (std::string_view level : text::split(entry.dn, ','))
-    for (std::string_view part : text::split(level, '+'))
-      if (const User* user = accounts.find(fmt::format("{}@{}", part.substr(part.find('=') + 1), realm)))
-        present.insert(user->userid);
+  for (const std::string& value : entry.values_in_dn())
+    if (const User* user = accounts.find(fmt::format("{}@{}", value, realm))) present.insert(user->userid);
 }
 
 void remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& present, UserConfig& users, AclTree& acl) {
