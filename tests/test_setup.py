@@ -56,6 +56,9 @@ def test_setup_makes_files_once_and_accepts_no_others():
     # A backup was unpacked without its owners.
     for path in CONFIG / "access", CONFIG / "access/sessions.json", CONFIG / "auth", key:
         shutil.chown(path, "www-data")
+    notes = CONFIG / "notes.md"
+    notes.touch()
+    shutil.chown(CONFIG, "root")
     known = key.read_text()
     refused = subprocess.run([PROGRAMS / "zek-privd", "setup"], capture_output=True, text=True)
     assert refused.returncode == 1
@@ -65,6 +68,7 @@ def test_setup_makes_files_once_and_accepts_no_others():
         run("sh", "-c", command)
     run(PROGRAMS / "zek-privd", "setup")
     assert key.read_text() != known, "the API daemon could have signed with it"
+    assert notes.owner() == "www-data"
     assert {path: run("stat", "-c", "%a %U:%G", path).stdout.strip() for path in EXPECTED} == EXPECTED
 
 

@@ -31,9 +31,12 @@ void create_directories() {
       sys::create_directory_checked(path, options, fail_on_mismatch);
     } catch (const Error& error) {
       refusals += (refusals.empty() ? "" : ", ") + error.message();
-      // In these, all belongs to the owner of the directory.
-      remedy += fmt::format("\n  chown {}{}:{} {} && chmod {:o} {}", *options.mode <= 0750 ? "-R " : "", *options.owner,
-                            *options.group, path, *options.mode, path);
+      // All in a closed directory belongs to its owner, and so do the files in an open one of the API user.
+      const bool is_closed = *options.mode <= 0750;
+      const std::string files =
+          is_closed || *options.owner != api.uid ? "" : fmt::format(" $(find {} -maxdepth 1 -type f)", path);
+      remedy += fmt::format("\n  chown {}{}:{} {}{} && chmod {:o} {}", is_closed ? "-R " : "", *options.owner,
+                            *options.group, path, files, *options.mode, path);
     }
   };
   for (const auto& [path, mode, owner] : directories) create(path, {mode, owner, api.gid}, true);
