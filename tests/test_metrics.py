@@ -73,9 +73,9 @@ def test_what_remotes_measure_is_collected_and_shown(console, simulation):
     assert (STATE / "metric-collection-state.json").exists()
 
 
-def test_curves_hold_what_was_measured(console, simulation):
+def test_curves_hold_what_was_measured(client, simulation):
     """Of a node that begins anew to count its traffic now and then, and of one whose clock lags."""
-    client, cluster, now = console.client(), simulation.cluster("fed", nodes=2), int(time.time()) // 20 * 20
+    cluster, now = simulation.cluster("fed", nodes=2), int(time.time()) // 20 * 20
     begin, end = now - 3000, {"node1": now, "node2": now - 300}
     export, points, measured = "* GET cluster/metrics/export", [], {}
 
@@ -96,7 +96,6 @@ def test_curves_hold_what_was_measured(console, simulation):
     wait_for(lambda: "last-collection" in status(client)["fed"])
     for node in end:
         measure(node, end[node], end[node] + 20)
-    client.close(), console.stop(), console.start()  # a look asks for the last minute only, unless it is the first one
     collect_again(client, cluster)
 
     for node in end:

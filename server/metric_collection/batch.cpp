@@ -61,6 +61,10 @@ Stored store_batch(metrics::SeriesStore& series, const Remote& remote, const Bat
       continue;
     }
     stored.newest = std::max(stored.newest, point.timestamp);
+    if (point.id.starts_with("node/")) {
+      std::int64_t& newest = stored.nodes[point.id];
+      newest = std::max(newest, point.timestamp);
+    }
     const auto type = type_of(point.type);
     if (!type) {
       of_type.add([&] { return fmt::format("encountered unknown metric type: {}", point.type.view()); });

@@ -13,8 +13,9 @@ using Batch = std::vector<vxq::ClusterMetricsData>;
 Async<Batch> fetch_batch(zek_config::Remote remote, std::int64_t start, std::int64_t now);
 
 struct Stored {
-  std::int64_t newest = 0;               // the time of the newest value, if there was one
-  std::optional<std::string> complaint;  // about values that can't be kept
+  std::int64_t newest = 0;                    // the time of the newest value, if there was one
+  std::optional<std::string> complaint;       // about values that can't be kept
+  std::map<std::string, std::int64_t> nodes;  // the same time for each node of a cluster
 };
 
 // Throws where values couldn't be written: the same batch once more brings in what is missing.

@@ -47,8 +47,9 @@ struct State {
   static constexpr auto fields() { return Fields{field<&State::remote_status>()}; }
 };
 
-// Nodes whose clocks lag, or that were missing in an answer, still have values from before the newest one. So the first
-// fetch in each interval asks for all that came since the last such fetch, and the ten minutes before.
+// Nodes whose clocks lag, or that were missing in an answer, still have values from before the newest one, which their
+// series take only before newer ones. So each fetch reaches back to the node that is most behind, for ten minutes at
+// most, and the first one in each interval to ten minutes before the last such fetch.
 struct LongFetch {
   std::int64_t time, newest;
 };
@@ -58,10 +59,11 @@ struct Collection {
   async::Semaphore large{kLargeFetchesAtOnce};
   std::mutex mutex;
   State state;
-  std::map<std::string, LongFetch> long_fetches;  // the last one of each remote
-  std::map<std::string, std::size_t> sizes;       // of their batches
-  std::mutex file_mutex;                          // of the next one
-  std::string file;                               // what the state file holds
+  std::map<std::string, LongFetch> long_fetches;                     // the last one of each remote
+  std::map<std::string, std::size_t> sizes;                          // of their batches
+  std::map<std::string, std::map<std::string, std::int64_t>> nodes;  // newest values in the last hour, by remote
+  std::mutex file_mutex;                                             // of the next one
+  std::string file;                                                  // what the state file holds
 };
 std::unique_ptr<Collection> collection;
 
@@ -123,6 +125,21 @@ std::optional<std::int64_t> start_of_long_fetch(const std::string& remote, std::
   return std::min(last->second.newest, newest) - kInterval;
 }
 
+std::int64_t start_of_short_fetch(const std::string& remote, std::int64_t newest) {
+  const std::lock_guard lock(collection->mutex);
+  std::int64_t start = newest;
+  for (const auto& [node, last] : collection->nodes[remote]) start = std::min(start, last);
+  return std::max(start, newest - kInterval) - kOverlap;
+}
+
+void remember_nodes(const std::string& remote, const Stored& stored) {
+  const std::lock_guard lock(collection->mutex);
+  auto& nodes = collection->nodes[remote];
+  for (const auto& [node, last] : stored.nodes) nodes.insert_or_assign(node, last);
+  std::erase_if(nodes, [&](const auto& node) { return node.second < stored.newest - kLongGap; });
+  if (nodes.size() > kMostNodes) nodes.clear();
+}
+
 // Memory bounds how many large batches are under way. Who is silent takes no place among them.
 Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
   async::Semaphore::Permit turn;
@@ -134,9 +151,10 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
     }
     const std::int64_t now = sys::epoch_i64(), newest = past_or_never(status.most_recent_datapoint);
     const auto long_start = start_of_long_fetch(remote.id, newest, now);
+    const std::int64_t first = long_start ? *long_start : start_of_short_fetch(remote.id, newest);
     const auto start = Clock::now();
-    const auto batch = std::make_shared<const Batch>(
-        co_await fetch_batch(remote, std::max<std::int64_t>(long_start.value_or(newest - kOverlap), 0), now));
+    const auto batch =
+        std::make_shared<const Batch>(co_await fetch_batch(remote, std::max<std::int64_t>(first, 0), now));
     const double response_time = std::chrono::duration<double, std::milli>(Clock::now() - start).count();
     if (long_start) {
       const std::lock_guard lock(collection->mutex);
@@ -149,6 +167,7 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
       update_metric_value(series, fmt::format("remotes/{}/metric-collection-response-time", remote.id), now,
                           response_time, DataSourceType::gauge, failures);
     });
+    remember_nodes(remote.id, *stored);
     // An empty batch is no reason to ask for everything again.
     status.most_recent_datapoint = std::min(std::max(stored->newest, newest), now);
     status.last_collection = now;
