@@ -144,6 +144,7 @@ def test_logs_and_the_report(client):
 def network(client):
     """Two cards that are joined by a cable, and the file that describes them."""
     Path("/run/network").mkdir(exist_ok=True)  # where ifupdown2 has its lock
+    Path("/etc/iproute2/rt_tables.d").mkdir(parents=True, exist_ok=True)  # comes with the package
     run("mount", "-t", "sysfs", "sysfs", "/sys")  # with the links of this network
     run("ip", "link", "add", "eth0", "type", "veth", "peer", "name", "eth1")
     INTERFACES.write_text("auto lo\niface lo inet loopback\n\nauto eth0\niface eth0 inet static\n"
