@@ -17,7 +17,7 @@ struct Node {
   std::shared_ptr<StreamRequester> client;
 };
 
-// What others know about the nodes of one remote, and are told. Calls of hosts may block.
+// What others know about the nodes of one remote, and are told. The first two functions may block.
 class Reachability {
  public:
   virtual ~Reachability() = default;

@@ -12,8 +12,8 @@ class ClientMemory {
  public:
   static constexpr std::size_t kWaitingAnswer = 192 << 10;  // what makes an answer, while the peer takes none of it
 
-  // What is kept counts as the client's from now on, until end(): before another connection gets the descriptor's
-  // number.
+  // What is kept counts as the client's from now on, until end(). That must come before the descriptor is closed, as
+  // its number may be another connection's then.
   void count_for(const std::string& client, int descriptor);
   void end() { holding_.reset(); }
 

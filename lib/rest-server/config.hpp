@@ -38,7 +38,7 @@ struct ApiConfig : std::enable_shared_from_this<ApiConfig> {
   // Whether an account has any right at all.
   bool (*has_rights)(std::string_view auth_id) = nullptr;
 
-  // Each takes a finished line, and who causes it; nobody where it must be written whatever else is.
+  // Each takes a finished line and who causes it; with an empty party, the line is always written.
   std::function<void(const std::string& party, std::string_view line)> access_log, auth_log;
 };
 

@@ -11,11 +11,10 @@
 //     }
 //   };
 //
-// Outside, this member is called "node-name". The struct that declares it may say `static constexpr bool
-// keeps_underscores = true`, or its row .named("…"). Its presence follows from its type: std::optional members may be
-// missing. A member with .defaulted() keeps the struct's own initial value when it is missing. Members that need no
-// description stand together: members<&NodeUrl::hostname, &NodeUrl::port>. What a base class has comes first:
-// Fields{NodeUrl::fields(), field<…>()}.
+// Outside, node_name is called "node-name", unless its struct says `static constexpr bool keeps_underscores = true`, or
+// its row .named("…"). A member may be missing if its type is std::optional. One with .defaulted() keeps the struct's
+// own initial value when it is missing. Members that need no description stand together:
+// members<&NodeUrl::hostname, &NodeUrl::port>. A base class comes first: Fields{NodeUrl::fields(), field<…>()}.
 //
 // Where many files include a header, the table stays in the source file, so that it is compiled once:
 //   struct NodeUrl { …; static const schema::RecordOf<NodeUrl> record; };
@@ -108,14 +107,14 @@ struct bare<std::optional<T>> {
   using type = T;
 };
 
-// What the compiler calls a member or a type, without its namespace.
+// What the compiler calls a type, without its namespace.
 consteval std::string_view last_name(std::string_view pretty_function) {
   pretty_function.remove_suffix(1);
   if (std::size_t list = pretty_function.find('<', pretty_function.find('=')); list != pretty_function.npos)
     pretty_function = pretty_function.substr(0, list);
   return pretty_function.substr(pretty_function.find_last_of(":& ") + 1);
 }
-// The same text, in which the member stands last, as others call it.
+// The text ends with the name of a member, which gets its hyphens.
 template <std::size_t N>
 consteval std::array<char, N> with_hyphens(std::array<char, N> text) {
   for (std::size_t i = N; text[--i] != ':';)

@@ -98,7 +98,7 @@ sys::FileLockGuard lock_installations();
 
 std::vector<Installation> read_installations();  // sorted by uuid
 std::optional<Installation> read_installation(const Uuid& uuid);
-// The token is the one that a new machine came with. When all take too much room, some of whoever has most go.
+// The token is the one that a new machine came with. When all take too much room, the oldest of the greediest token go.
 void save_installation(const Installation& installation, const std::string& token = {});
 bool remove_installation(const Uuid& uuid);  // false where there is none
 

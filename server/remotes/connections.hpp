@@ -19,7 +19,7 @@ class Contact {
   static std::shared_ptr<Contact> with(const zek_config::Remote& remote);
   static void end_all_but(const zek_config::Remotes& configured);
 
-  // Their open connections are shared by all callers.
+  // All callers share these, and so their open connections.
   struct Clients {
     std::vector<std::pair<std::string, std::shared_ptr<client::ApiClient>>> nodes;
     std::shared_ptr<client::StreamRequester> whole;  // null where all nodes lead to another cluster

@@ -6,7 +6,7 @@
 //   });
 //
 // A list waits 10 s for all answers, but only a moment for one that somebody has waited for in vain. While a remote
-// gives no sign of life, whatever is asked of it fails at once: see client/multi_client.hpp.
+// gives no sign of life, questions to it fail at once: see client/multi_client.hpp.
 #pragma once
 #include "async/semaphore.hpp"
 #include "server/remotes/connections.hpp"
@@ -30,7 +30,7 @@ class Patience {
                                                 std::shared_ptr<client::ApiRequester> remote) const;
 
   // The same for any question, which `begin` asks and which goes on to its end: see noted(). Where it was asked in vain
-  // before, one that is under way is joined.
+  // before, `begin` joins one that is under way.
   using Place = async::Semaphore::Permit;
   static Async<Place> place();
   Async<void> wait(std::shared_ptr<Silences> silences, std::string question, Place place,

@@ -30,7 +30,7 @@ class Silences final : public client::Reachability {
   // Nobody joins an older question, or one from before the remote was back.
   Clock::time_point oldest_to_join();
 
-  // Of its nodes, all processes know it: see node_mapping.hpp.
+  // Which of its nodes can't be reached, all processes know: see node_mapping.hpp.
   std::set<std::string> unreachable() override;
   void set_reachable(const std::string& host, const std::optional<std::string>& failure) override;
 

@@ -8,7 +8,7 @@ namespace server {
 
 // What was fetched from a remote less than `max_age` seconds ago. This blocks.
 std::optional<std::vector<zek::Resource>> get_cached_resources(const std::string& remote, std::int64_t max_age);
-// The same, however long ago, and nothing where it can't be read. Since a fetch has failed, all have the status
+// The same, however long ago, and nothing where it can't be read. Once a fetch has failed, all have the status
 // "unknown".
 std::vector<zek::Resource> last_known_resources(const std::string& remote);
 
