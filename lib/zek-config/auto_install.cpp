@@ -106,7 +106,7 @@ namespace {
 // oldest.
 class Room {
  public:
-  // Which tokens the records came with isn't known any more, but what they were answered.
+  // No record says which token it came with, so those that are there count for the answer that they got.
   Room() {
     std::error_code none;
     for (const fs::directory_entry& entry : fs::directory_iterator(kInstallations, none)) {
