@@ -39,7 +39,7 @@ struct Run : AnyRun {
 
  private:
   std::mutex mutex_;
-  std::size_t sharing_ = 0;
+  std::size_t sharing_ = 1;  // with whoever began it
 };
 
 namespace detail {
@@ -88,7 +88,6 @@ class Shared {
     auto run = std::dynamic_pointer_cast<Run<T>>(latest_[name].lock());
     if (run && run->start >= oldest && run->share()) return run;
     run = std::make_shared<Run<T>>();
-    run->share();
     latest_[name] = run;
     lock.unlock();  // the first step may be done at once
     spawn(next_loop(), detail::carry_out(run, std::move(work)));

@@ -31,7 +31,7 @@ class PatientClient final : public ApiRequester {
                        : async::start(loop, std::move(work));
       return answer->ended;
     });
-    co_return std::move(answer->value());
+    co_return answer->take();
   }
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override {
     return remote_->call(std::move(method), std::move(path), std::move(body));

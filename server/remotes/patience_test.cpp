@@ -20,7 +20,7 @@ struct Remote : client::ApiRequester {
   Async<CollectedResponse> call(std::string, std::string, std::optional<std::string>) override {
     ++calls;
     co_await async::sleep(time);
-    co_return CollectedResponse{};
+    co_return CollectedResponse{.body = "answer"};
   }
 
   const std::shared_ptr<server::Contact> contact = make_contact();
@@ -31,10 +31,9 @@ struct Remote : client::ApiRequester {
 // A list with little time: whether there is an answer, and after how many tenths of a second.
 Async<std::string> ask(std::shared_ptr<Remote> remote, std::string path = "nodes/a/status") {
   const auto start = Clock::now();
-  const char* result = "silence";
+  std::string result = "silence";
   try {
-    co_await Patience(1500ms).connect(remote->contact, remote)->read("/api2/extjs/" + path);
-    result = "answer";
+    result = (co_await Patience(1500ms).connect(remote->contact, remote)->read("/api2/extjs/" + path)).body;
   } catch (const Error&) {
   }
   co_return fmt::format("{} after {}", result, (Clock::now() - start) / 100ms);
@@ -54,6 +53,18 @@ Async<void> forget_silence() {
 }
 
 TEST(Patience, SilenceIsForgottenWhenItEnds) { async::run(forget_silence()); }
+
+Async<void> share_answer() {
+  const auto remote = std::make_shared<Remote>();
+  const ClientError silence = ClientError::no_answer();
+  remote->contact->silences->note("nodes/a/status", Clock::now() - 2s, std::make_exception_ptr(silence));
+  std::vector<Async<std::string>> asked;
+  for (int i = 0; i < 3; ++i) asked.push_back(ask(remote));
+  for (const auto& each : co_await async::all(std::move(asked))) EXPECT_EQ(*each, "answer after 0");
+  EXPECT_EQ(remote->calls, 1);
+}
+
+TEST(Patience, AllWhoJoinAQuestionGetItsAnswer) { async::run(share_answer()); }
 
 Async<void> leave_places() {
   const Patience patience;
