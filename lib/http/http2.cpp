@@ -159,7 +159,7 @@ Async<void> Connection::respond(SharedExchange exchange) {
   }
 
   // Clients take a reset for a failure as long as they are still sending a body, even one that nobody has wanted.
-  const auto end = Clock::now() + kRestTime;
+  const auto end = Clock::now() + (shutdown_.is_set() ? kGoodbye : kRestTime);
   while (!exchange->closed && Clock::now() < end) co_await exchange->departure.wait(end);
   if (exchange->closed) co_return;
   nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, NGHTTP2_NO_ERROR);

@@ -145,9 +145,12 @@ void Connection::close(std::int32_t id) {
   exchanges_.erase(id);
   if (!exchange->has_head) {
     socket_->memory.give_back(exchange->kept);  // nobody will answer
-    socket_->read_until(Socket::kForever);
+    const bool next_arrives = !exchanges_.empty() && !exchanges_.rbegin()->second->has_head;
+    if (!next_arrives) socket_->read_until(Socket::kForever);
   }
-  if (exchanges_.empty()) socket_->read_idle(shutdown_);
+  if (!exchanges_.empty()) return;
+  socket_->read_idle(shutdown_);
+  if (shutdown_.is_set() && !exchange->all_arrived) socket_->read_until(Clock::now() + kGoodbye);
 }
 
 static ssize_t read_piece(nghttp2_session*, std::int32_t, std::uint8_t* room, std::size_t size, std::uint32_t* flags,

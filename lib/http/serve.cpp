@@ -139,9 +139,9 @@ Async<void> send(Socket& socket, Response& response, bool to_head, int version, 
 }
 
 // Closing at once would destroy an answer that the client hasn't read yet while it is still sending.
-Async<void> close_gently(Socket& socket) {
+Async<void> close_gently(Socket& socket, Clock::duration time = kCloseTime) {
   co_await socket.finish();
-  socket.read_until(Clock::now() + kCloseTime);
+  socket.read_until(Clock::now() + time);
   do {
     socket.input.clear();
   } while (co_await socket.fill());
@@ -206,7 +206,7 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
     socket->only_reads = false;
     open_request->end();
   }
-  co_await close_gently(*socket);
+  co_await close_gently(*socket, shutdown.is_set() ? kGoodbye : kCloseTime);
 }
 
 Async<bool> starts_http2(Socket& socket) {

@@ -365,13 +365,15 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
 
 TEST_F(ServerTest, EndsBesideWhoeverSendsOnAndOn) {
   start();
-  Client upgraded(port_), http2(port_);
+  Client upgraded(port_), http2(port_), refused(port_);
   std::optional<Client> busy(port_);
   upgraded.send("GET /upgrade HTTP/1.1\r\nHost: h\r\nUpgrade: echo\r\n\r\n").read_to("\r\n\r\n");
   const std::string typed(16 << 20, 'x');
   std::thread typing([&] { upgraded.send(typed); });
   // The head of the second request is still arriving when the first one has ended.
-  http2.send(kHttp2Start + request(1, "", "/slow") + std::string("\0\0\1\1\1\0\0\0\3\x82", 10)).read_to("/slow");
+  const std::string endless_head("\0\0\1\1\1\0\0\0\3\x82", 10);
+  http2.send(kHttp2Start + request(1, "", "/slow") + endless_head).read_to("/slow");
+  refused.send(kHttp2Start + request(1, "\x40\1x" + std::string(1, '\0') + std::string(2000, '\xbe')) + endless_head);
   std::thread endless([&] {
     Client client(port_);
     client.send("POST /body HTTP/1.1\r\nHost: h\r\nContent-Length: 1000000\r\n\r\n");
@@ -392,6 +394,7 @@ TEST_F(ServerTest, EndsBesideWhoeverSendsOnAndOn) {
   EXPECT_GE(echoed, typed.size());
   typing.join();
   http2.read_all();
+  refused.read_all();
   busy->read_to("/slower");
   busy.reset();
   endless.join();

@@ -14,6 +14,9 @@ namespace http {
 
 using Clock = std::chrono::steady_clock;
 
+// At a shutdown, how long a client who has his answer may still keep us waiting for what he sends.
+constexpr std::chrono::seconds kGoodbye{1};
+
 // Looked at once a second by its loop, so that thousands of connections need only one timer.
 class Watched : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
  protected:
