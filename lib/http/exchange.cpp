@@ -90,6 +90,7 @@ Async<Response> exchange(std::shared_ptr<Socket> socket, Request request, std::o
                          Release release) {
   std::string head = head_of(request);
   if (!release) head += "Connection: close\r\n";
+  request.headers = {};  // the answer may take its time
 
   const bool to_head = request.method == "HEAD";
   auto sending = std::make_shared<Sending>();

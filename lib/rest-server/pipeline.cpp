@@ -29,7 +29,14 @@ struct NoUsers : router::UserInfo {
 
 Error no_permission() { return Error::http(403, "permission check failed"); }
 
-Async<Caller> require_caller(const ApiConfig& config, const http::Request& request, const router::RpcEnvironment& env);
+// Anybody may cause any number of refusals, even without waiting for them. With HTTP/2 a few bytes are enough for large
+// headers, so these don't stay until then.
+Async<void> delay_refusal(http::Request& request, Clock::time_point end) {
+  request.headers = {};
+  return async::sleep(end - Clock::now());
+}
+
+Async<Caller> require_caller(const ApiConfig& config, http::Request& request, const router::RpcEnvironment& env);
 
 // The request belongs to the first coroutine; those inside it only refer to it, which keeps them small.
 Async<http::Response> call_method(const ApiConfig& config, const router::ApiMethod& method, Format format,
@@ -111,7 +118,7 @@ Async<std::optional<Caller>> check_auth(const ApiConfig& config, const http::Req
 }
 
 // Who calls. Everybody else waits before he is refused.
-Async<Caller> require_caller(const ApiConfig& config, const http::Request& request, const router::RpcEnvironment& env) {
+Async<Caller> require_caller(const ApiConfig& config, http::Request& request, const router::RpcEnvironment& env) {
   std::string refusal = "no authentication credentials provided.";
   try {
     if (auto caller = co_await check_auth(config, request)) co_return std::move(*caller);
@@ -124,7 +131,7 @@ Async<Caller> require_caller(const ApiConfig& config, const http::Request& reque
   if (!!(co_await boost::asio::this_coro::cancellation_state).cancelled()) throw Error("the client has gone");
   const auto end = Clock::now() + kAuthenticationPause;
   env.log_auth_failure({}, refusal);
-  co_await async::sleep(end - Clock::now());
+  co_await delay_refusal(request, end);
   throw Error::http(401, "authentication failed");
 }
 
@@ -177,7 +184,7 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request& request,
     if (config.describe_right)
       logging::warn("{} may not {} {}: this takes {}", env.auth_id().value_or("nobody"), request.method, path,
                     config.describe_right(*method->access));
-    co_await async::sleep(kPermissionPause);
+    co_await delay_refusal(request, Clock::now() + kPermissionPause);
     co_return refuse(no_permission());
   }
 

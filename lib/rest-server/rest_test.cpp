@@ -185,6 +185,15 @@ TEST_F(Rest, JudgesTheCallerByTheCanonicalPath) {
   EXPECT_THAT(auth_, ElementsAre("authentication failure; rhost=192.0.2.7:51000 msg=bad ticket"));
 }
 
+TEST_F(Rest, KeepsNoHeadersWhileWhoeverIsRefusedWaits) {
+  for (const char* caller : {"forged", "eve"}) {
+    http::Request request{.target = "/api2/json/guests/100", .headers = {{"Cookie", caller}}};
+    async::run(
+        async::race(handle_api_request(*config_, request, request.peer), async::sleep(std::chrono::milliseconds(200))));
+    EXPECT_EQ(request.headers.size(), 0) << caller;
+  }
+}
+
 TEST_F(Rest, CountsTokensForTheirUser) {
   EXPECT_EQ(account_of("root@pam!x"), "root@pam");
   EXPECT_EQ(account_of("root@pam!x@zek!y"), "root@pam!x@zek");

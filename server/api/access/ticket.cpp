@@ -138,6 +138,7 @@ Async<http::Response> create_ticket(http::Request request, CreateTicket login, R
   auth::refuse_foreign_login(request.headers);
   std::vector<std::string> sessions = auth_api::find_cookies(request.headers, auth_api::kHostCookieName);
   if (!login.password && sessions.empty()) throw Error("no password provided");
+  request = {};  // many may wait for their turn
   const SessionSalt salt = access_control::session_salt(login.username);
   Outcome outcome;
   std::optional<std::string> refusal;
