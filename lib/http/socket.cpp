@@ -128,9 +128,10 @@ Socket::Moved Socket::try_handshake() {
   return tls_result(SSL_do_handshake(tls_.get()));
 }
 
-// A server's signature takes milliseconds. While a client waits for his turn, his time and his place may end.
+// A server's signature takes milliseconds. While a client waits for his turn, his time and his place may end. Nothing
+// is signed any more once the server has said that it is finished, so he waits only once.
 Async<Socket::Moved> Socket::go_on_with_handshake() {
-  if (!SSL_is_server(tls_.get())) co_return try_handshake();
+  if (!SSL_is_server(tls_.get()) || SSL_get_finished(tls_.get(), nullptr, 0) > 0) co_return try_handshake();
   const auto step =
       co_await async::race(async::shaking_hands([this] { return try_handshake(); }), wait(Handle::wait_error));
   if (const auto* done = std::get_if<Moved>(&step)) co_return *done;
