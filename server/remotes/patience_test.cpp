@@ -1,6 +1,7 @@
 #include "server/remotes/patience.hpp"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 #include "client/client_error.hpp"
 
@@ -127,6 +128,18 @@ TEST(Silences, AreToldFromWhatComesOfQuestions) {
   EXPECT_EQ(asked_in_vain(0s, off), "");
   EXPECT_EQ(asked_in_vain(2s, error(ClientError(ClientError::TimedOut, ""))), "nodes/a/qemu/100/config ");
   EXPECT_EQ(asked_in_vain(11s, nullptr), "nodes/a/qemu/100/config ");
+}
+
+// The remote went away while somebody waited for an answer.
+TEST(Silences, EndWithTheirRemotes) {
+  server::Silences silences("west");
+  const auto question = Clock::now();
+  silences.note_answer();
+  std::this_thread::sleep_for(3100ms);
+  silences.note("resources", question, std::make_exception_ptr(ClientError::no_answer()));
+  EXPECT_TRUE(silences.find("resources"));
+  silences.note_answer();
+  EXPECT_FALSE(silences.find("resources"));
 }
 
 TEST(Silences, NobodyJoinsAQuestionFromBeforeTheRemoteWasBack) {

@@ -53,7 +53,7 @@ void Silences::note(std::string_view question, Clock::time_point start, const st
   }
   if (time <= kTurn) return;
   if (silent_.size() >= kMostNames) silent_.clear();
-  const bool is_node = is_away(error), is_remote = last_answer_ < start;
+  const bool is_node = is_away(error), is_remote = last_answer_ < std::max(start, Clock::now() - kPause);
   const std::string& silent = is_node ? node : whole;
   const InVain now{error ? error : std::make_exception_ptr(ClientError::no_answer()), is_remote};
   const bool is_new = silent_.insert_or_assign(silent, now).second;

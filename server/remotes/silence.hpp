@@ -37,7 +37,7 @@ class Silences final : public client::Reachability {
  private:
   struct InVain {
     std::exception_ptr error;
-    bool is_remote;  // which has said nothing at all meanwhile
+    bool is_remote;  // which had stopped to say anything
   };
 
   const std::string remote_;
