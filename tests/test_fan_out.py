@@ -62,8 +62,8 @@ def test_memory_stays_flat(simulation):
     rounds = fetch(remotes, 1000)
     assert all(list(entry["errors"]) == [remotes[0].name] for entry in rounds)
     pages = [entry["pages"] for entry in rounds]
-    # What disturbs adds 2 % once, or to single rounds; 100 bytes lost with each answer would add 6 %.
-    assert min(pages[900:]) <= 1.04 * max(pages[100:500])
+    # 100 bytes lost with each answer would add 3 % every 300 rounds; what disturbs adds more, but only now and then.
+    assert min(pages[end] - pages[end - 300] for end in (400, 700, 999)) <= 0.01 * pages[100]
 
 
 @pytest.fixture(scope="module")
