@@ -37,7 +37,7 @@ class Silences final : public client::Reachability {
  private:
   struct InVain {
     std::exception_ptr error;
-    bool is_remote;  // which had stopped to say anything
+    bool is_remote;  // which had gone silent altogether
   };
 
   const std::string remote_;

@@ -33,10 +33,11 @@ void create_directories() {
       refusals += (refusals.empty() ? "" : ", ") + error.message();
       // All in a closed directory belongs to its owner, and so do the files in an open one of the API user.
       const bool is_closed = *options.mode <= 0750;
-      const std::string files =
-          is_closed || *options.owner != api.uid ? "" : fmt::format(" $(find {} -maxdepth 1 -type f)", path);
-      remedy += fmt::format("\n  chown {}{}:{} {}{} && chmod {:o} {}", is_closed ? "-R " : "", *options.owner,
-                            *options.group, path, files, *options.mode, path);
+      const std::string to = fmt::format("{}:{}", *options.owner, *options.group);
+      remedy +=
+          fmt::format("\n  chown {}{} {} && chmod {:o} {}", is_closed ? "-R " : "", to, path, *options.mode, path);
+      if (!is_closed && *options.owner == api.uid)
+        remedy += fmt::format("\n  find {} -maxdepth 1 -type f -exec chown {} {{}} +", path, to);
     }
   };
   for (const auto& [path, mode, owner] : directories) create(path, {mode, owner, api.gid}, true);
