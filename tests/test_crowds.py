@@ -113,6 +113,7 @@ def test_silent_connections_give_way_to_newcomers(console, crowd):
     assert silent[0].recv(1) == b""
 
 
+@pytest.mark.skipif(SANITIZED, reason="the sanitizers look at new objects through descriptors")
 def test_idle_connections_give_way_when_descriptors_run_short(console, crowd):
     def limit_descriptors(most: int) -> None:
         run("setpriv", "--reuid", "www-data", "--regid", "www-data", "--clear-groups", "prlimit", "--pid",
