@@ -98,7 +98,8 @@ def test_whoever_has_one_guest_sees_it_and_its_tasks(console, client, east):
     client.delete("access/users/ben@zek")
 
 
-def test_the_cluster_gets_no_more_requests_than_needed(client, east):
+def test_the_cluster_gets_no_more_requests_than_needed(console, client, east):
+    console.run_job("remote-tasks")  # after tasks have ended, the console lists them
     start = lambda **body: client.request("POST", "vxq/remotes/east/qemu/105/start", body)
     assert_requests(east, start, "GET cluster/resources?type=vm", "POST nodes/node3/qemu/105/status/start {}")
     for kind, actions in ("qemu", "start resume shutdown stop"), ("lxc", "start shutdown stop"):
