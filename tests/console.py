@@ -126,7 +126,7 @@ class Console:
         output = self._output.fileno() if self._output else 2
         files = [(os.POSIX_SPAWN_DUP2, output, 1), (os.POSIX_SPAWN_DUP2, output, 2),
                  (os.POSIX_SPAWN_OPEN, 0, "/dev/null", os.O_RDONLY, 0)]
-        for command, ready in (([*as_service, str(PROGRAMS / "zek-privd")], (RUN / "priv.sock").exists),
+        for command, ready in (([*as_service, str(PROGRAMS / "zek-privd")], self._listens),
                                ([*as_api_user, *as_service, str(PROGRAMS / "zek-apid")], self._answers)):
             pid = os.posix_spawnp(command[0], command, os.environ, file_actions=files, setsid=True)
             wait_for(lambda: ready() or self.ended(pid), 30)
@@ -173,6 +173,11 @@ class Console:
             return ""
         file = self._output.fileno()  # whose position belongs to the daemons, too
         return os.pread(file, os.fstat(file).st_size, 0).decode(errors="replace")
+
+    def _listens(self) -> bool:
+        """Whether the privileged daemon does, whose socket stays when it stops."""
+        with socket.socket(socket.AF_UNIX) as caller:
+            return caller.connect_ex(str(RUN / "priv.sock")) == 0
 
     def _answers(self) -> bool:
         try:

@@ -98,14 +98,15 @@ TEST_F(ApiCache, WhatCannotBeStoredIsShownAndAMissingDirectoryIsMade) {
   EXPECT_TRUE(cache.get<Names>("names"));
 }
 
-Async<Names> fetch_after(async::Latch left) {
+Async<Names> fetch_after(async::Latch left, async::Latch begun) {
+  begun.set();
   co_await left.wait();
   co_return Names{{"late", ""}};
 }
 Async<void> leave_before_the_answer(NamespacedCache cache) {
-  const async::Latch left;
-  auto fetched = server::cached_or_fetched(cache, "names", "names", 10, fetch_after(left));
-  EXPECT_THROW(co_await async::with_time_limit(std::chrono::milliseconds(20), std::move(fetched)), async::TimedOut);
+  const async::Latch left, begun;
+  auto fetched = server::cached_or_fetched(cache, "names", "names", 10, fetch_after(left, begun));
+  co_await async::race(std::move(fetched), begun.wait());
   left.set();
   const auto is_stored = [&] { return cache.get<Names>("names").has_value(); };
   for (int pause = 0; pause < 2000 && !co_await async::blocking(is_stored); ++pause)
