@@ -111,8 +111,8 @@ Async<std::invoke_result_t<F>> computing(F f) {
   return detail::on_pool(detail::Pool::kComputing, std::move(f));
 }
 
-// The same for checks of passwords, PAM included. Each may take 16 MiB and a processor for a while, so they wait for
-// one of a few threads of their own, and a flood of wrong logins holds up nobody else.
+// The same for checks of passwords, PAM included. Each may take 16 MiB and a processor for a while, so only a few
+// run at a time, and a flood of wrong logins holds up nobody else.
 template <class F>
 Async<std::invoke_result_t<F>> checking_password(F f) {
   return detail::on_pool(detail::Pool::kPasswords, std::move(f));
@@ -125,8 +125,8 @@ Async<std::invoke_result_t<F>> shaking_hands(F f) {
   return detail::on_pool(detail::Pool::kHandshakes, std::move(f));
 }
 
-// The same for questions that block until another machine answers. Some threads of their own wait for those that are
-// silent, and nobody else does.
+// The same for questions that block until another machine answers. They are counted apart, so that nobody else waits
+// for those that are silent.
 template <std::invocable F>
 Async<std::invoke_result_t<F>> asking_server(F f) {
   return detail::on_pool(detail::Pool::kServers, std::move(f));

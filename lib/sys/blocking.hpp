@@ -6,8 +6,8 @@
 
 namespace sys {
 
-// What the threads of a pool are there for. Hashing passwords and asking LDAP servers takes long and outsiders can
-// cause much of it, so each has a pool of its own. A thread outside all pools may do everything.
+// What a thread does at the moment. Hashing passwords and asking LDAP servers takes long and outsiders can cause much
+// of it, so only so many threads do each at a time. One that was given no such work may do everything.
 enum class Duty { kAnything, kFiles, kPasswords, kServers };
 
 namespace detail {
