@@ -124,7 +124,7 @@ consteval std::array<char, N> with_hyphens(std::array<char, N> text) {
 template <auto Member>
 constexpr std::string_view name_of_member() {
   constexpr auto as_here = std::to_array(__PRETTY_FUNCTION__);
-  constexpr bool keeps_underscores = requires { MemberOf<decltype(Member)>::record::keeps_underscores; };
+  constexpr bool keeps_underscores = requires { requires MemberOf<decltype(Member)>::record::keeps_underscores; };
   static constexpr auto kText = keeps_underscores ? as_here : with_hyphens(as_here);
   constexpr std::string_view text(kText.data(), kText.size() - 2);
   return text.substr(text.rfind(':') + 1);

@@ -20,13 +20,7 @@ namespace {
 
 using zek_config::Remote;
 
-struct AtNode {
-  std::string remote, node;
-
-  static constexpr auto fields() {
-    return Fields{field<&AtNode::remote>(Remote::kId), field<&AtNode::node>(zek::kNode)};
-  }
-
+struct AtNode : InNode {
   std::string binding(const identity::Userid& user) const {
     return fmt::format("{}/shell/{}/{}", user.to_string(), remote, node);
   }
