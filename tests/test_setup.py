@@ -3,6 +3,7 @@
 import re
 import shutil
 import subprocess
+import tempfile
 from pathlib import Path
 
 from tests.console import CACHE, CONFIG, LOGS, PROGRAMS, RUN, STATE, Console, clear, run
@@ -53,23 +54,34 @@ def test_setup_makes_files_once_and_accepts_no_others():
     assert run("openssl", "pkey", "-in", key, "-pubout").stdout == public.read_text()
     assert {path for path, content in secrets.items() if path.read_bytes() != content} == {key, public}
 
-    # A backup was unpacked without its owners.
-    for path in CONFIG / "access", CONFIG / "access/sessions.json", CONFIG / "auth", key:
-        shutil.chown(path, "www-data")
-    notes = CONFIG / "notes.md"
-    notes.touch()
-    shutil.chown(CONFIG, "root")
-    known = key.read_text()
-    refused = subprocess.run([PROGRAMS / "zek-privd", "setup"], capture_output=True, text=True)
-    assert refused.returncode == 1
-    for name in "access", "auth":
-        assert f'bad owner on "{CONFIG}/{name}" (33 != 0)' in refused.stderr
-    for command in re.findall("^  (.*)", refused.stderr, re.MULTILINE):
-        run("sh", "-c", command)
-    run(PROGRAMS / "zek-privd", "setup")
-    assert key.read_text() != known, "the API daemon could have signed with it"
-    assert notes.owner() == "www-data"
-    assert {path: run("stat", "-c", "%a %U:%G", path).stdout.strip() for path in EXPECTED} == EXPECTED
+
+def test_what_comes_back_from_a_backup_can_be_used():
+    """With the README's own words."""
+    readme = (Path(__file__).parent.parent / "README.md").read_text()
+    commands = re.findall("^    (.*)", readme.split("## After a restore")[1].split("\n## ")[0], re.MULTILINE)
+    assert "systemctl" in commands[-1]
+    clear()
+    console = Console(tempfile.TemporaryFile())
+    console.start()
+    console.client().put("config/notes", notes="ours")
+    console.stop()
+    places, key = (CONFIG, STATE, CACHE, LOGS), CONFIG / "auth/authkey.key"
+    for damage in (("chown", "-R", "www-data:", *places), ("chown", "-R", "root:", *places),
+                   ("find", *places, "-type", "f", "-exec", "chown", "root:", "{}", "+"),
+                   ("find", *places, "-type", "d", "-exec", "chmod", "700", "{}", "+"),
+                   ("chmod", "-R", "755", CONFIG)):
+        known = key.read_text()
+        run(*damage)
+        run("sh", "-c", f"PATH={PROGRAMS}:$PATH\n" + "\n".join(commands[:-1]))
+        assert (key.read_text() != known) == ("www-data:" in damage), "the API daemon could have signed with its own"
+        assert key.stat().st_mode & 0o777 == 0o600
+        console.start()
+        client = console.client()
+        assert client.get("config/notes") == "ours"
+        client.put("config/notes", notes="ours")
+        client.put("access/users/root@pam", comment="ours")
+        client.close()
+        console.stop()
 
 
 def test_api_daemon_refuses_a_wrong_start():

@@ -25,25 +25,18 @@ void create_directories() {
       {"/var/lib/quorvex-fleet-console", 0755, api.uid},     {"/var/cache/quorvex-fleet-console", 0755, api.uid},
       {"/var/log/quorvex-fleet-console/api", 0755, api.uid}, {"/run/quorvex-fleet-console/api-cache", 0750, api.uid},
   };
-  std::string refusals, remedy;
+  std::string refusals;
   const auto create = [&](const char* path, const sys::CreateOptions& options, bool fail_on_mismatch) {
     try {
       sys::create_directory_checked(path, options, fail_on_mismatch);
     } catch (const Error& error) {
       refusals += (refusals.empty() ? "" : ", ") + error.message();
-      // All in a closed directory belongs to its owner, and so do the files in an open one of the API user.
-      const bool is_closed = *options.mode <= 0750;
-      const std::string to = fmt::format("{}:{}", *options.owner, *options.group);
-      remedy +=
-          fmt::format("\n  chown {}{} {} && chmod {:o} {}", is_closed ? "-R " : "", to, path, *options.mode, path);
-      if (!is_closed && *options.owner == api.uid)
-        remedy += fmt::format("\n  find {} -maxdepth 1 -type f -exec chown {} {{}} +", path, to);
     }
   };
   for (const auto& [path, mode, owner] : directories) create(path, {mode, owner, api.gid}, true);
   for (const char* secret : {acme::kDirectory, acme::kAccountsDirectory})
     create(secret, {0700, root.uid, root.gid}, false);
-  if (!refusals.empty()) throw Error("{}; this mends it:{}", refusals, remedy);
+  if (!refusals.empty()) throw Error("{}; the README tells what to do after a restore", refusals);
   sys::CreateOptions job_states{0750, api.uid, api.gid};
   try {
     sys::create_path("/var/lib/quorvex-fleet-console/jobstates", job_states, job_states);
