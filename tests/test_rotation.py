@@ -10,6 +10,7 @@ from pathlib import Path
 from urllib.parse import quote
 
 from tests.console import LOGS, NIGHTLY_JOB, STATE, make_directory, wait_for
+from tests.test_logins import log_in
 
 CHANGES = ("config/notes", {"notes": "new"}), ("access/users/root@pam", {"comment": "new"})  # one for each daemon
 LINE = re.compile(rb'\S+ - \S+ \[[^]]+\] "PUT /api2/extjs/(?:config/notes|access/users/root@pam)" 200 \d+ (\S+)')
@@ -90,22 +91,42 @@ def test_rotation_loses_no_line_and_outlives_a_reload(console):
 
 def test_a_flood_washes_no_change_away(console, client):
     """Whoever has no right is counted from some line on."""
-    client.post("access/users", userid="idle@zek")
+    for name in "idle@zek", "busy@zek":
+        client.post("access/users", userid=name)
+    client.put("access/acl", **{"auth-id": "busy@zek", "path": "/", "role": "Administrator"})
     log = LOGS / "api/access.log"
     before = log.stat().st_size
-    for user, method, path in (None, "GET", "ping"), ("idle@zek", "PUT", "access/users/idle@zek"):
+    for user, method, path, status in ((None, "GET", "ping", 200), (None, "GET", "/nothing", 404),
+                                       (None, "POST", "/api2/json/access/ticket", 400),
+                                       ("idle@zek", "PUT", "access/users/idle@zek", 200)):
         sender = console.client(user)
         for _ in range(1000):
-            assert sender.request(method, path, {}).status == 200
+            assert sender.request(method, path, {}).status == status
         sender.close()
+    assert log_in(console, "idle@zek", "wrong").status == 401
+    busy = console.client("busy@zek")
     for _ in range(400):
-        client.put("config/notes", notes="new")
-    for name in "api", "priv":
-        console.command(name, "api-access-log-reopen")
+        busy.put("config/notes", notes="new")
+    assert busy.request("POST", "/api2/json/nothing-of-busy").status == 404
+    busy.close()
+    client.close()
+    console.stop()  # which loses no number
+    console.start()
     lines = log.read_text()[before:]
     assert lines.count("config/notes") == 400
-    assert lines.count("/ping") < 700 and " more lines of ::ffff:127.0.0.1 were left out\n" in lines
+    left_out = " more lines of ::ffff:127.0.0.1 were left out\n"
+    assert lines.count("/ping") < 700 and left_out in lines
     assert lines.count("/idle@zek") < 700 and " more lines of idle@zek were left out\n" in lines
+    assert 0 < console.output.count("GET /nothing: 404") < 700 and left_out in console.output
+    for own in " user=idle@zek msg=", "/nothing-of-busy: 404":
+        assert own in console.output, "it came from the same address"
+    before = log.stat().st_size
+    sender = console.client(None)
+    for _ in range(700):  # more than two minutes have room for
+        sender.get("ping")
+    sender.close()
+    assert "/ping" in log.read_text()[before:], "the last minute counts no more"
+    wait_for(lambda: " were left out\n" in log.read_text()[before:], 65)
 
 
 def test_rotation_is_due_once_a_day(console):
@@ -131,7 +152,8 @@ def test_rotation_is_due_once_a_day(console):
     assert (former / "series").exists(), "the curves of a former remote stay for a month"
     log, night = LOGS / "api/access.log", LOGS / "api/access.log.1"
     night.write_text("last night")
-    os.truncate(log, 1 << 31)  # somebody is filling the disk
-    pass_over_it()
-    assert log.stat().st_size < 1 << 20 and night.read_text() == "last night"
+    for full in LOGS / "api/access-full.log", LOGS / "api/access-full.log.1":
+        os.truncate(log, 1 << 31)  # somebody is filling the disk
+        pass_over_it()
+        assert log.stat().st_size < 1 << 20 and night.read_text() == "last night" and full.exists()
     client.close()

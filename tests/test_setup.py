@@ -53,6 +53,10 @@ def test_setup_makes_files_once_and_accepts_no_others():
     run(PROGRAMS / "zek-privd", "setup")
     assert run("openssl", "pkey", "-in", key, "-pubout").stdout == public.read_text()
     assert {path for path, content in secrets.items() if path.read_bytes() != content} == {key, public}
+    known = key.read_text()
+    shutil.chown(public, "www-data")
+    run(PROGRAMS / "zek-privd", "setup")
+    assert key.read_text() != known, "the API daemon could have another one"
 
 
 def test_what_comes_back_from_a_backup_can_be_used():

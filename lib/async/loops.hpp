@@ -36,6 +36,7 @@ class OnErrand {
   static void go_on(const Errand* next) {
     errand = next;
     logging::current_task_log = next ? next->log.get() : nullptr;
+    logging::current_party = next ? &next->party : nullptr;
   }
   const SharedErrand own_;
   const Errand* const outer_;

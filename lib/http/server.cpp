@@ -97,12 +97,11 @@ std::optional<Accepted> accept_connection(int listener, const AcceptorSettings& 
 
 // Connections between accept and the end of their TLS handshake: thousands that never say a word lock nobody out. The
 // place must be given back before the socket is closed, or the next one with its number could be rejected.
-std::shared_ptr<void> take_place(async::Stock& pending, Accepted& accepted) {
-  const auto place = std::make_shared<async::Holding>(
-      pending, accepted.peer.party(), [descriptor = accepted.handle.native_handle(), peer = accepted.peer] {
-        logging::error("[{}] connection rejected - too many open connections", peer.text());
-        ::shutdown(descriptor, SHUT_RDWR);
-      });
+std::shared_ptr<void> take_place(async::Stock& pending, int descriptor, const SocketAddress& peer) {
+  const auto place = std::make_shared<async::Holding>(pending, peer.party(), [=] {
+    logging::error("[{}] connection rejected - too many open connections", peer.text());
+    ::shutdown(descriptor, SHUT_RDWR);
+  });
   place->hold(1);
   return place;
 }
@@ -157,9 +156,9 @@ Async<void> serve_requests(SharedServer server, std::shared_ptr<Socket> socket, 
   co_await serve(std::move(socket), std::move(peer), redirected ? redirect : server->service, server->shutdown);
 }
 
-Async<void> open_connection(SharedServer server, Accepted accepted, std::shared_ptr<void> place) {
+Async<void> open_connection(SharedServer server, Accepted accepted) {
   const auto socket = std::make_shared<Socket>(std::move(accepted.handle));
-  auto pending = std::move(place);
+  auto pending = take_place(server->pending, socket->handle().native_handle(), accepted.peer);
   bool redirected = false;
   try {
     redirected = server->tls && !co_await start_tls(*server, *socket);
@@ -191,9 +190,8 @@ Async<void> accept_connections(int listener, SharedServer server) {
         if (!accepted) break;
         if (runs_short_of_descriptors(accepted->handle.native_handle(), most_descriptors()))
           ClientMemory::end_largest();
-        auto place = take_place(server->pending, *accepted);
         const async::Loop loop = async::in_name_of(accepted->peer.party(), accepted->handle.get_executor());
-        async::spawn(loop, open_connection(server, std::move(*accepted), std::move(place)));
+        async::spawn(loop, open_connection(server, std::move(*accepted)));
       }
     } catch (const std::exception& error) {
       logging::error("couldn't set up TCP socket: {}", error.what());

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <unistd.h>
 
+#include "logging/line_limit.hpp"
 #include "logging/outputs.hpp"
 #include "text/complain.hpp"
 #include "text/error.hpp"
@@ -19,6 +20,7 @@ constexpr std::string_view kLevels[] = {"off", "error", "warn", "info", "debug",
 struct Logger {
   std::unique_ptr<Sink> sink;
   bool hears_tasks;  // also what worker tasks log, not only their errors
+  mutable LineLimit limit = {};
 };
 std::atomic<const Logger*> installed = nullptr;
 
@@ -95,8 +97,15 @@ void install_logger(const char* level_variable, Output output, const char* journ
   bool console = output == Output::kConsole;
   // Never freed: other threads may log until the process has gone.
   installed = new Logger{console ? open_console() : journal_or_console(journal_socket), console};
-  std::atexit([] { installed.load()->sink->finish(std::chrono::seconds(1)); });
+  std::atexit([] {
+    begin_minute();
+    installed.load()->sink->finish(std::chrono::seconds(1));
+  });
   detail::most_verbose = level;
+}
+
+void begin_minute() {
+  for (const std::string& line : installed.load()->limit.begin_minute()) error("{}", line);
 }
 
 void detail::write(Level level, const std::source_location& place, fmt::string_view format,
@@ -106,6 +115,8 @@ void detail::write(Level level, const std::source_location& place, fmt::string_v
   if (auto task = current_task_log) {
     task->write(level, message);
     if (level != Level::kError && !logger.hears_tasks) return;
+  } else if (current_party && !logger.limit.admits(*current_party)) {
+    return;
   }
   logger.sink->write(level, module_of(place.file_name()), message);
 }

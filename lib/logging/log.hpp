@@ -1,13 +1,16 @@
 // Log lines: logging::warn("unable to read {}: {}", path, chain(error)). A line outside any worker task goes to the
-// output that install_logger() opened; inside one it goes to that task's log, errors to both.
+// output that install_logger() opened, of each party only so many a minute (see line_limit.hpp); inside one it goes to
+// that task's log, errors to both.
 #pragma once
 #include <atomic>
 #include <cstdint>
 #include <fmt/format.h>
 #include <memory>
 #include <source_location>
+#include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 namespace logging {
 
@@ -23,6 +26,21 @@ class TaskLog {
 // The log of the worker task that this thread works for right now, or null. Coroutines carry it along (see async).
 inline thread_local TaskLog* current_task_log = nullptr;
 
+// The party that causes what this thread does right now, or null (see async/party.hpp).
+inline thread_local const std::string* current_party = nullptr;
+
+// What this thread logs counts for that party as long as this lives.
+class CountFor {
+ public:
+  explicit CountFor(std::string party) : party_(std::move(party)), outer_(std::exchange(current_party, &party_)) {}
+  CountFor(const CountFor&) = delete;
+  ~CountFor() { current_party = outer_; }
+
+ private:
+  const std::string party_;
+  const std::string* const outer_;
+};
+
 enum class Output {
   kJournal,  // the system journal, or standard error where there is none
   kConsole,  // standard error, also for what worker tasks log
@@ -32,6 +50,8 @@ enum class Output {
 // level that is let through, as a word or a number from 0 (off) to 5 (trace); without it that is info.
 void install_logger(const char* level_variable, Output output,
                     const char* journal_socket = "/run/systemd/journal/socket");
+
+void begin_minute();  // tells how many lines of whom were left out in the last one
 
 namespace detail {
 

@@ -109,6 +109,25 @@ TEST(Log, WorkerTasksHaveTheirOwnLog) {
   EXPECT_EQ(log_inside_and_outside(Output::kConsole), "info: inside\nerror: failed\\nbadly\ninfo: outside\n");
 }
 
+TEST(Log, NobodyDrownsOutTheOthers) {
+  const std::string output = in_process([] {
+    setenv("NO_COLOR", "1", 1);
+    install_logger("LEVEL", Output::kConsole);
+    const std::string guest = "guest";
+    Lines task;
+    current_party = &guest;
+    for (TaskLog* log : {static_cast<TaskLog*>(&task), static_cast<TaskLog*>(nullptr)}) {
+      current_task_log = log;
+      for (int i = 0; i < 400; ++i) info("his");
+    }
+    current_party = nullptr;
+    info("another's");
+    begin_minute();
+  });
+  EXPECT_EQ(std::ranges::count(output, '\n'), 400 + 300 + 2);
+  EXPECT_THAT(output, EndsWith("info: another's\nerror: 100 more lines of guest were left out\n"));
+}
+
 struct JournalSocket {
   const std::filesystem::path folder = std::filesystem::temp_directory_path() / fmt::format("journal-{}", getpid());
   const std::string path = folder / "socket";

@@ -181,9 +181,11 @@ Async<http::Response> serve_api(const ApiConfig& config, http::Request& request,
 
   make_canonical(*method->parameters, route.parameters);
   if (!router::check_api_permission(*method->access, env.auth_id(), route.parameters, *users)) {
-    if (config.describe_right)
+    if (config.describe_right) {
+      const logging::CountFor own(env.auth_id() ? account_of(*env.auth_id()) : async::current_party());
       logging::warn("{} may not {} {}: this takes {}", env.auth_id().value_or("nobody"), request.method, path,
                     config.describe_right(*method->access));
+    }
     co_await delay_refusal(request, Clock::now() + kPermissionPause);
     co_return refuse(no_permission());
   }

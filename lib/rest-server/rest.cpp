@@ -64,6 +64,8 @@ std::string shown_target(const ApiConfig& config, const http::Request& request) 
 
 void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Response& response) {
   if (response.logged) return;
+  const std::string party = response.auth_id ? account_of(*response.auth_id) : entry.client.party();
+  const logging::CountFor own(party);
   if (response.status != kClientGone && (response.status < 100 || response.status > 299)) {
     std::string_view reason = http::reason_phrase(response.status);
     logging::error("{} {}: {} {}: [client {}] {:.3072}", entry.method, entry.target, response.status,
@@ -74,22 +76,22 @@ void log_answer(const ApiConfig& config, const LogEntry& entry, const http::Resp
   // Changes stay in the log, whatever else somebody fills it with. Whoever has no right can change only what is his.
   const bool is_change = response.auth_id && entry.method != "GET" && response.status / 100 == 2 && config.has_rights &&
                          config.has_rights(*response.auth_id);
-  const std::string party = response.auth_id ? account_of(*response.auth_id) : entry.client.party();
   config.access_log(
       is_change ? "" : party,
       fmt::format("{} - {} [{}] \"{} {}\" {} {} {}", entry.client.ip_text(), response.auth_id.value_or("-"), time_now(),
                   entry.method, entry.target, response.status, response.body.size().value_or(0), entry.agent));
 }
 
-Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request) {
+Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Request request,
+                             http::SocketAddress client) {
   const std::string* agent = request.headers.text("User-Agent");
   LogEntry entry{.method = request.method.substr(0, 32),
                  .target = shown_target(*config, request),
                  .agent = agent ? agent->substr(0, 128) : "-",
-                 .client = client_of(*config, request)};
+                 .client = std::move(client)};
   http::Response response;
   try {
-    response = co_await async::in_name_of(entry.client.party(), handle_api_request(*config, request, entry.client));
+    response = co_await handle_api_request(*config, request, entry.client);
   } catch (...) {
     response = plain_error(std::current_exception());
   }
@@ -107,7 +109,11 @@ Async<http::Response> answer(std::shared_ptr<const ApiConfig> config, http::Requ
 }  // namespace
 
 http::Service api_service(std::shared_ptr<const ApiConfig> config) {
-  return [config = std::move(config)](http::Request request) { return answer(config, std::move(request)); };
+  return [config = std::move(config)](http::Request request) {
+    http::SocketAddress client = client_of(*config, request);
+    const std::string party = client.party();
+    return async::in_name_of(party, answer(config, std::move(request), std::move(client)));
+  };
 }
 
 }  // namespace rest_server

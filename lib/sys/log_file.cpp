@@ -29,25 +29,12 @@ void LogFileWriter::reopen() {
   if (dup3(fresh.get(), file_.get(), O_CLOEXEC) < 0) throw Error("dup3 failed: {}", text::named_system_error(errno));
 }
 
-constexpr std::size_t kMostLines = 300;
-
 void SharedLogFile::write_line(const std::string& party, std::string_view text) {
-  if (!party.empty()) {
-    const std::lock_guard lock(mutex_);
-    if (++lines_[party] > kMostLines) return;
-  }
-  file_.write_line(text);
+  if (limit_.admits(party)) file_.write_line(text);
 }
 
 void SharedLogFile::begin_minute() {
-  std::map<std::string, std::size_t> lines;
-  {
-    const std::lock_guard lock(mutex_);
-    lines.swap(lines_);
-  }
-  for (const auto& [party, count] : lines)
-    if (count > kMostLines)
-      file_.write_line(fmt::format("{} more lines of {} were left out", count - kMostLines, party));
+  for (const std::string& line : limit_.begin_minute()) file_.write_line(line);
 }
 
 void SharedLogFile::reopen() {

@@ -1,8 +1,6 @@
 // A log file that several processes append to, line by line.
 #pragma once
-#include <map>
-#include <mutex>
-
+#include "logging/line_limit.hpp"
 #include "sys/file.hpp"
 
 namespace sys {
@@ -25,22 +23,20 @@ class LogFileWriter {
   Fd file_;
 };
 
-// Nobody drowns out the others here: of what one party causes, so many lines a minute are written, and then their
-// number.
+// One in which nobody drowns out the others.
 class SharedLogFile {
  public:
   SharedLogFile(std::filesystem::path path, CreateOptions options, bool timed)
       : file_(std::move(path), options, timed) {}
+  ~SharedLogFile() { begin_minute(); }
 
-  // What has no party is always written.
   void write_line(const std::string& party, std::string_view text);
   void begin_minute();
   void reopen();
 
  private:
   LogFileWriter file_;
-  std::mutex mutex_;
-  std::map<std::string, std::size_t> lines_;  // of this minute, by party
+  logging::LineLimit limit_;
 };
 
 }  // namespace sys

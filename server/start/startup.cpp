@@ -29,6 +29,11 @@ sys::CreateOptions owned_by_api_user() {
   return {{}, api.uid, api.gid};
 }
 
+void each_minute(std::function<void()> call) {
+  const auto run = [call = std::move(call)]() -> Async<void> { co_return call(); };
+  async::spawn(async::every(std::chrono::minutes(1), async::First::kAligned, run, [](const auto&) {}));
+}
+
 std::function<void(const std::string&, std::string_view)> open_log(const std::string& name, bool timed,
                                                                    daemons::CommandSocket& commands) {
   std::filesystem::path path = fmt::format("{}/{}.log", kHttpLogDirectory, name);
@@ -40,8 +45,7 @@ std::function<void(const std::string&, std::string_view)> open_log(const std::st
     log->reopen();
     return JsonValue();
   });
-  const auto begin_minute = [log]() -> Async<void> { co_return log->begin_minute(); };
-  async::spawn(async::every(std::chrono::minutes(1), async::First::kAligned, begin_minute, [](const auto&) {}));
+  each_minute([log] { log->begin_minute(); });
   return [log](const std::string& party, std::string_view line) { log->write_line(party, line); };
 }
 
@@ -68,6 +72,7 @@ daemons::Service start_up(daemons::Service (*start)()) {
 Async<void> run_and_end(daemons::Service (*start)(), int& status) {
   async::spawn(async::every(std::chrono::seconds(30), async::First::kAligned, release_freed_memory,
                             [](const auto& error) { logging::error("could not release memory: {}", chain(error)); }));
+  each_minute(logging::begin_minute);
   try {
     co_await daemons::run_service(start_up(start));
   } catch (const std::exception&) {

@@ -1,6 +1,8 @@
 // Logging in and out. Tickets are signed here, in the privileged daemon.
 #include "access-control/user_info.hpp"
+#include "async/party.hpp"
 #include "auth-api/request_auth.hpp"
+#include "logging/log.hpp"
 #include "server/api/access/access.hpp"
 #include "server/api/returning.hpp"
 #include "server/auth/realms.hpp"
@@ -133,6 +135,17 @@ http::Response ask_for_second_factor(const Userid& user, const SessionSalt& salt
       {.csrf_token = "invalid", .ticket = ticket.sign(auth_api::keyring(), binding_of(user, salt)), .username = user});
 }
 
+bool has_account(const std::string& user) try { return CachedUserInfo::load()->knows(user); } catch (const Error&) {
+  return false;
+}
+
+// Whatever else comes from his address, which may be a proxy's, the logs tell why somebody with an account is refused.
+void log_refusal(const RpcEnvironment& env, const Userid& user, std::string_view reason) {
+  const std::string name = user.to_string();
+  const logging::CountFor own(has_account(name) ? "refused logins of " + name : async::current_party());
+  env.log_auth_failure(name, reason);
+}
+
 // Only the log learns why a login is refused.
 Async<http::Response> create_ticket(http::Request request, CreateTicket login, RpcEnvironment env) {
   auth::refuse_foreign_login(request.headers);
@@ -148,7 +161,7 @@ Async<http::Response> create_ticket(http::Request request, CreateTicket login, R
     refusal = error.what();
   }
   if (refusal) {
-    env.log_auth_failure(login.username.to_string(), *refusal);
+    log_refusal(env, login.username, *refusal);
     throw Error::http(401, "permission check failed.");
   }
   if (outcome.only_confirmed) co_return auth::login_answer({.username = login.username});
