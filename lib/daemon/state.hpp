@@ -15,7 +15,7 @@ const async::Latch& shutdown_latch();  // set by the first request of either kin
 const async::Latch& stop_latch();
 
 // Set 10 s later, or a minute later on a reload, when another process serves already. Requests under way don't wait any
-// longer for what they only read from other hosts.
+// longer for what they only read from other hosts, nor for slow clients.
 const async::Latch& end_of_patience_latch();
 
 // While one of them exists, the process goes on running after a shutdown request.

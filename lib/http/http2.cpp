@@ -8,9 +8,8 @@ namespace http2 {
 
 using namespace std::chrono_literals;
 
-constexpr auto kRestTime = 5s;   // for the rest of a body after the answer
-constexpr auto kStall = 60s;     // for the client to take something of an answer
-constexpr auto kLastStall = 5s;  // the same at a shutdown
+constexpr auto kRestTime = 5s;  // for the rest of a body after the answer
+constexpr auto kStall = 60s;    // for the client to take something of an answer
 
 namespace {
 
@@ -48,7 +47,8 @@ Async<std::string> Connection::next_piece(SharedExchange exchange) {
   }
   const auto begin = Clock::now();
   while (exchange->arrived.empty() && !exchange->all_arrived && !exchange->closed) {
-    if (Clock::now() - begin >= exchange->body_time.left()) throw async::TimedOut("the peer is too slow");
+    if (Clock::now() - begin >= exchange->body_time.left() || socket_->is_overdue())
+      throw async::TimedOut("the peer is too slow");
     co_await exchange->arrival.wait(Clock::now() + 1s);
   }
   if (exchange->arrived.empty() && !exchange->all_arrived)
@@ -159,8 +159,9 @@ Async<void> Connection::respond(SharedExchange exchange) {
   }
 
   // Clients take a reset for a failure as long as they are still sending a body, even one that nobody has wanted.
-  const auto end = Clock::now() + (shutdown_.is_set() ? kGoodbye : kRestTime);
-  while (!exchange->closed && Clock::now() < end) co_await exchange->departure.wait(end);
+  const auto end = Clock::now() + kRestTime;
+  while (!exchange->closed && Clock::now() < end && !socket_->is_overdue())
+    co_await exchange->departure.wait(Clock::now() + 1s);
   if (exchange->closed) co_return;
   nghttp2_submit_rst_stream(session_, NGHTTP2_FLAG_NONE, exchange->id, NGHTTP2_NO_ERROR);
   flush();
@@ -174,7 +175,7 @@ Async<bool> Connection::takes_piece(Exchange& exchange) {
     const bool has_window = nghttp2_session_get_stream_remote_window_size(session_, exchange.id) > 0;
     const std::uint64_t taken = has_window ? taken_ : exchange.sent;
     if (std::exchange(before, taken) != taken) since = Clock::now();
-    if (Clock::now() - since >= (shutdown_.is_set() ? kLastStall : kStall)) co_return false;
+    if (Clock::now() - since >= kStall || socket_->is_overdue()) co_return false;
     co_await exchange.departure.wait(Clock::now() + 1s);
   }
   co_return true;

@@ -10,7 +10,7 @@ namespace http::http2 {
 
 // One request and its answer.
 struct Exchange {
-  Exchange(std::int32_t stream, const async::Latch& shutdown) : id(stream), body_time(shutdown) {}
+  explicit Exchange(std::int32_t stream) : id(stream) {}
 
   const std::int32_t id;
   bool closed = false;  // nothing can be sent or received any more

@@ -78,7 +78,7 @@ nghttp2_session* Connection::make_session(Connection* self) {
 int Connection::open(std::int32_t id) {
   // Requests that were reset still run to their end, so a client could start any number of them.
   if (responding_ >= 2 * kMostStreams) return NGHTTP2_ERR_TEMPORAL_CALLBACK_FAILURE;
-  exchanges_.emplace(id, std::make_shared<Exchange>(id, shutdown_));
+  exchanges_.emplace(id, std::make_shared<Exchange>(id));
   socket_->read_until(Clock::now() + kHeadTime);
   if (!shutdown_.is_set()) return 0;
   if (last_request_ == Clock::time_point::max()) {
@@ -148,9 +148,7 @@ void Connection::close(std::int32_t id) {
     const bool next_arrives = !exchanges_.empty() && !exchanges_.rbegin()->second->has_head;
     if (!next_arrives) socket_->read_until(Socket::kForever);
   }
-  if (!exchanges_.empty()) return;
-  socket_->read_idle(shutdown_);
-  if (shutdown_.is_set() && !exchange->all_arrived) socket_->read_until(Clock::now() + kGoodbye);
+  if (exchanges_.empty()) socket_->read_idle(shutdown_);
 }
 
 static ssize_t read_piece(nghttp2_session*, std::int32_t, std::uint8_t* room, std::size_t size, std::uint32_t* flags,

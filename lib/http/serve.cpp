@@ -24,8 +24,7 @@ struct Closing {
 // A request that is being answered. Its body may still be on the way.
 class OpenRequest {
  public:
-  OpenRequest(std::shared_ptr<Socket> socket, const async::Latch& shutdown)
-      : socket_(std::move(socket)), body_time_(shutdown) {}
+  explicit OpenRequest(std::shared_ptr<Socket> socket) : socket_(std::move(socket)) {}
 
   Async<bool> read_head() {
     socket_->read_until(Clock::now() + kHeadTime);
@@ -139,9 +138,9 @@ Async<void> send(Socket& socket, Response& response, bool to_head, int version, 
 }
 
 // Closing at once would destroy an answer that the client hasn't read yet while it is still sending.
-Async<void> close_gently(Socket& socket, Clock::duration time = kCloseTime) {
+Async<void> close_gently(Socket& socket) {
   co_await socket.finish();
-  socket.read_until(Clock::now() + time);
+  socket.read_until(Clock::now() + kCloseTime);
   do {
     socket.input.clear();
   } while (co_await socket.fill());
@@ -163,7 +162,7 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
   for (bool last = false; !last;) {
     socket->read_idle(shutdown);
     co_await socket->wait_for_input();
-    auto open_request = std::make_shared<OpenRequest>(socket, shutdown);
+    auto open_request = std::make_shared<OpenRequest>(socket);
     int refused = 0;
     try {
       if (!co_await open_request->read_head()) co_return;
@@ -206,7 +205,7 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
     socket->only_reads = false;
     open_request->end();
   }
-  co_await close_gently(*socket, shutdown.is_set() ? kGoodbye : kCloseTime);
+  co_await close_gently(*socket);
 }
 
 Async<bool> starts_http2(Socket& socket) {

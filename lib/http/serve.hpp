@@ -8,19 +8,16 @@ namespace http {
 constexpr auto kHeadTime = std::chrono::seconds(30);  // from the first byte of a request to the end of its head
 
 // How long a client may still keep us waiting for the rest of a request: each byte adds a millisecond to what is left
-// of half a minute. At a shutdown 5 s are left, and nothing adds to them.
+// of half a minute.
 class BodyTime {
  public:
-  explicit BodyTime(async::Latch shutdown) : shutdown_(std::move(shutdown)) {}
-  Clock::duration left() const { return shutdown_.is_set() ? std::min(left_, kLast) : left_; }
+  Clock::duration left() const { return left_; }
   void count(std::size_t bytes, Clock::time_point since) {
-    const std::chrono::milliseconds added(shutdown_.is_set() ? 0 : bytes);
-    left_ = std::min(kMost, left() + added - (Clock::now() - since));
+    left_ = std::min(kMost, left_ + std::chrono::milliseconds(bytes) - (Clock::now() - since));
   }
 
  private:
-  static constexpr Clock::duration kMost = std::chrono::seconds(30), kLast = std::chrono::seconds(5);
-  async::Latch shutdown_;
+  static constexpr Clock::duration kMost = std::chrono::seconds(30);
   Clock::duration left_ = kMost;
 };
 

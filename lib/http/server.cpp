@@ -158,6 +158,7 @@ Async<void> serve_requests(SharedServer server, std::shared_ptr<Socket> socket, 
 
 Async<void> open_connection(SharedServer server, Accepted accepted) {
   const auto socket = std::make_shared<Socket>(std::move(accepted.handle));
+  socket->end_after(server->settings.last_moment);
   auto pending = take_place(server->pending, socket->handle().native_handle(), accepted.peer);
   bool redirected = false;
   try {

@@ -19,6 +19,7 @@ struct AcceptorSettings {
   std::chrono::seconds keepalive_idle{120};  // before the first TCP keep-alive probe
   bool debug = false;                        // also logs failed handshakes
   async::Latch port_free = {};               // set after the shutdown, as soon as others may listen there
+  async::Latch last_moment = {};             // once it is set, slow clients keep nobody waiting any more
 };
 
 // Both take the listening descriptor over and serve until `shutdown` is set. Then they accept nothing more, but answer

@@ -60,13 +60,14 @@ class Client {
     if (sent != size) throw Error("can't send");
     return *this;
   }
-  // Reads until the text has come, or the end.
+  // Reads until the text has come, which it must, or to the end.
   std::string read_to(std::string_view text) {
     while (text.empty() || !arrived_.contains(text)) {
       char room[4096];
       const auto size = tls_ ? SSL_read(tls_, room, sizeof room) : ::recv(socket_, room, sizeof room, 0);
       if (size <= 0) {
         broken_ = size < 0;
+        EXPECT_EQ(text, "") << "has not come";
         return std::exchange(arrived_, {});
       }
       arrived_.append(room, static_cast<std::size_t>(size));
@@ -135,6 +136,7 @@ Async<Response> respond(Request request) {
   if (path == "/empty") co_return Response{.status = 204};
   if (path == "/slow") co_await async::sleep(300ms);
   if (path == "/slower") co_await async::sleep(9s);
+  if (path == "/large") co_return Response{.body = std::string(32 << 20, 'x')};
   if (path == "/cookies") co_return Response{.body = *request.headers.find("Cookie")};
   if (path == "/stream") co_return Response{.body = Body(std::make_unique<Pieces>(false))};
   if (path == "/sized") co_return Response{.body = Body(std::make_unique<Pieces>(false), 3)};
@@ -162,18 +164,19 @@ class ServerTest : public testing::Test {
     ::getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     port_ = ntohs(address.sin_port);
     server_ = std::thread([this, listener, tls] {
-      async::run(serve_tls(listener, tls, respond, {}, shutdown_));
+      async::run(serve_tls(listener, tls, respond, {.last_moment = last_moment_}, shutdown_));
       ended_ = true;
     });
   }
   void TearDown() override {
     shutdown_.set();
+    last_moment_.set();
     if (server_.joinable()) server_.join();
   }
   std::string ask(std::string_view request) { return Client(port_).send(request).read_all(); }
 
   std::uint16_t port_ = 0;
-  async::Latch shutdown_;
+  async::Latch shutdown_, last_moment_;
   std::atomic<bool> ended_ = false;
 
  private:
@@ -351,22 +354,24 @@ TEST_F(ServerTest, LosesNoRequestWhileItEnds) {
   const std::string_view go_away("\0\0\x8\7\0\0\0\0\0", 9);
   EXPECT_THAT(http2.read_all(), HasSubstr(go_away));
 
-  // Who takes nothing of his answer has five seconds for it.
-  EXPECT_THAT(paused.read_to(kCancelled), EndsWith(kCancelled));
-
-  // And so has who goes on sending over HTTP/2.
+  // Who goes on sending over HTTP/2 has five seconds for it.
   stubborn.send(get_root(3));
   std::this_thread::sleep_for(3s);
   stubborn.send(get_root(5) + get_root(7));
   const std::string last_is_5("\0\0\0\5\0\0\0\0", 8);
   EXPECT_THAT(stubborn.read_all(), HasSubstr(std::string(go_away) + last_is_5));
   EXPECT_THROW(Client{port_}, Error);
+
+  // And who takes nothing of his answer, until the last moment.
+  EXPECT_FALSE(paused.has(kCancelled));
+  last_moment_.set();
+  EXPECT_THAT(paused.read_to(kCancelled), EndsWith(kCancelled));
 }
 
 TEST_F(ServerTest, EndsBesideWhoeverSendsOnAndOn) {
   start();
-  Client upgraded(port_), http2(port_), refused(port_);
-  std::optional<Client> busy(port_);
+  Client upgraded(port_), http2(port_), refused(port_), takes_nothing(port_);
+  std::optional<Client> busy(port_), patient(port_);
   upgraded.send("GET /upgrade HTTP/1.1\r\nHost: h\r\nUpgrade: echo\r\n\r\n").read_to("\r\n\r\n");
   const std::string typed(16 << 20, 'x');
   std::thread typing([&] { upgraded.send(typed); });
@@ -374,15 +379,25 @@ TEST_F(ServerTest, EndsBesideWhoeverSendsOnAndOn) {
   const std::string endless_head("\0\0\1\1\1\0\0\0\3\x82", 10);
   http2.send(kHttp2Start + request(1, "", "/slow") + endless_head).read_to("/slow");
   refused.send(kHttp2Start + request(1, "\x40\1x" + std::string(1, '\0') + std::string(2000, '\xbe')) + endless_head);
-  std::thread endless([&] {
+  const auto send_on = [&](const std::string& head, const std::string& piece) {
     Client client(port_);
-    client.send("POST /body HTTP/1.1\r\nHost: h\r\nContent-Length: 1000000\r\n\r\n");
-    while (!ended_ && outcome([&] { client.send(std::string(200, 'x')); }) == "no error")
+    client.send(head);
+    int pieces = 0;
+    while (++pieces < 150 && !ended_ && outcome([&] { client.send(piece); }) == "no error")
       std::this_thread::sleep_for(100ms);
-  });
+    EXPECT_LT(pieces, 150);
+  };
+  std::thread endless(send_on, "POST /body HTTP/1.1\r\nHost: h\r\nContent-Length: 1000000\r\n\r\n",
+                      std::string(200, 'x'));
+  std::string post = request(1, "", "/body");
+  post[4] = 4, post[9] = '\x83';  // a POST with a body
+  std::thread endless2(send_on, kHttp2Start + post, std::string("\0\0\1\0\0\0\0\0\1x", 10));
   busy->send("GET /slower HTTP/1.1\r\nHost: h\r\n\r\n");
+  takes_nothing.send("GET /large HTTP/1.1\r\nHost: h\r\n\r\n");
+  patient->send(kHttp2Start + request(1, "", "/slower"));
   std::this_thread::sleep_for(100ms);
   shutdown_.set();
+  last_moment_.set();
 
   // What has taken a connection over may be slow even then.
   std::this_thread::sleep_for(7s);
@@ -396,8 +411,11 @@ TEST_F(ServerTest, EndsBesideWhoeverSendsOnAndOn) {
   http2.read_all();
   refused.read_all();
   busy->read_to("/slower");
+  patient->read_to("/slower");
   busy.reset();
+  patient.reset();
   endless.join();
+  endless2.join();
   std::this_thread::sleep_for(1s);
   EXPECT_TRUE(ended_);
 }

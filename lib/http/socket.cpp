@@ -25,6 +25,7 @@ constexpr auto kTick = 1s;
 constexpr auto kIdle = 5min;
 constexpr auto kLastIdle = 5s;
 constexpr auto kStall = 60s;
+constexpr auto kLastWait = 2s;
 constexpr std::size_t kKept = 1024;  // buffer of an idle connection
 constexpr std::size_t kLong = 8192;
 constexpr std::size_t kTurn = 64 << 10;  // read at once before the loop's other connections have theirs
@@ -203,6 +204,12 @@ void Socket::read_idle(const async::Latch& shutdown) {
   shutdown_ = shutdown;
 }
 
+void Socket::outlive_shutdown() {
+  shutdown_.reset();
+  last_moment_.reset();
+  end_ = kForever;
+}
+
 bool Socket::peer_has_gone() {
   pollfd state{.fd = handle_.native_handle(), .events = POLLRDHUP, .revents = 0};
   return !handle_.is_open() || ::poll(&state, 1, 0) > 0;
@@ -285,11 +292,12 @@ bool Socket::is_stalled(Clock::time_point now) {
   int unsent = 0;
   if (::ioctl(handle_.native_handle(), SIOCOUTQ, &unsent) == 0 && std::exchange(unsent_, unsent) != unsent)
     stalled_since_ = now;
-  return now - stalled_since_ >= (is_ending() ? kLastIdle : kStall);
+  return now >= end_ || now - stalled_since_ >= kStall;
 }
 
 void Socket::check(Clock::time_point now) {
-  if (read_end_ != kForever && is_ending()) read_end_ = std::min(read_end_, now + kLastIdle);
+  if (last_moment_ && last_moment_->is_set()) end_ = std::min(end_, now + kLastWait);
+  if (read_end_ != kForever) read_end_ = std::min({read_end_, end_, is_ending() ? now + kLastIdle : kForever});
   if (now >= read_end_ || is_stalled(now)) give_up();
   if (only_reads && peer_has_gone()) serving.end();
 }

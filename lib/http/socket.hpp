@@ -14,9 +14,6 @@ namespace http {
 
 using Clock = std::chrono::steady_clock;
 
-// At a shutdown, how long a client who has his answer may still keep us waiting for what he sends.
-constexpr std::chrono::seconds kGoodbye{1};
-
 // Looked at once a second by its loop, so that thousands of connections need only one timer.
 class Watched : public boost::intrusive::list_base_hook<boost::intrusive::link_mode<boost::intrusive::auto_unlink>> {
  protected:
@@ -45,7 +42,7 @@ class Socket final : public Stream, Watched {
   Handle& handle() { return handle_; }
 
   Async<std::string> read() override;
-  // Gives up when the peer takes nothing for a minute, or for 5 s at a shutdown.
+  // Gives up when the peer takes nothing for a minute.
   Async<void> write(std::string data) override;
   Async<void> finish() override;
 
@@ -57,7 +54,10 @@ class Socket final : public Stream, Watched {
   void read_until(Clock::time_point end);
   // The same for a connection between two messages, which may wait for 5 minutes. From now on it ends with `shutdown`.
   void read_idle(const async::Latch& shutdown);
-  void outlive_shutdown() { shutdown_.reset(); }  // what has taken the connection over goes on
+  // Once `moment` is set, the peer keeps nobody waiting for longer than 2 s, whatever he sends or takes.
+  void end_after(async::Latch moment) { last_moment_ = std::move(moment); }
+  bool is_overdue() const { return Clock::now() >= end_; }
+  void outlive_shutdown();  // what has taken the connection over goes on
 
   bool peer_has_gone();  // or will at least send nothing more
 
@@ -89,7 +89,8 @@ class Socket final : public Stream, Watched {
   Tls tls_;
   Clock::time_point read_end_ = kForever;
   bool idle_ = false;
-  std::optional<async::Latch> shutdown_;
+  std::optional<async::Latch> shutdown_, last_moment_;
+  Clock::time_point end_ = kForever;  // of all waiting
 
   // While a write waits: since when the peer has taken nothing, and how much was on the way then.
   Clock::time_point stalled_since_ = kForever;

@@ -62,7 +62,8 @@ daemons::Service start() {
   server::start_control(std::move(commands));
   server::start_background_jobs();
 
-  http::AcceptorSettings settings{.debug = std::getenv("QUORVEX_DEBUG") != nullptr};
+  http::AcceptorSettings settings{.debug = std::getenv("QUORVEX_DEBUG") != nullptr,
+                                  .last_moment = daemons::end_of_patience_latch()};
   http::Service service = rest_server::api_service(config);
   auto serve = [=](int listener) {
     return http::serve_tls(listener, tls, service, settings, daemons::shutdown_latch());

@@ -31,7 +31,8 @@ void admit_api_daemon() {
 
 Async<void> serve(int listener, http::Service service) {
   admit_api_daemon();
-  return http::serve_plain(listener, std::move(service), {}, daemons::shutdown_latch());
+  return http::serve_plain(listener, std::move(service), {.last_moment = daemons::end_of_patience_latch()},
+                           daemons::shutdown_latch());
 }
 
 daemons::Service start() {
