@@ -176,9 +176,10 @@ def pass_on(source: socket.socket, target: socket.socket, most: int) -> None:
             most -= len(data)
 
 
-def relay_some(listener: socket.socket, most: int) -> None:
-    """Connects one client with the server, and breaks off in the middle of its answers."""
+def relay_some(listener: socket.socket, most: int, pause: float = 0) -> None:
+    """Connects one client with the server after a pause, and breaks off in the middle of its answers."""
     client, _ = listener.accept()
+    time.sleep(pause)
     with client, socket.create_connection(("127.0.0.1", 389)) as server:
         questions = threading.Thread(target=pass_on, args=(client, server, 1_000_000))
         questions.start()
@@ -205,6 +206,19 @@ def test_half_a_company_removes_nobody(root, server):
         end, _ = synchronise(root, "half", **{"remove-vanished": "entry"})
     assert end == "I/O error: the server closed the connection"
     assert root.get("access/users") == before
+
+
+def test_a_login_that_takes_long_is_asked_for_once(console, root, server):
+    """Some directories let people confirm it on their phone first. The other server would ask for that, too."""
+    with socket.create_server(("127.0.0.7", 389)) as first, socket.create_server(("127.0.0.8", 389)) as second:
+        pauses = 0, 0, 6  # for the look at the settings, the search for the user, his login
+        threading.Thread(target=lambda: [relay_some(first, 1_000_000, pause) for pause in pauses]).start()
+        assert make_realm(root, "phone", **SERVER | {"server1": "127.0.0.7", "server2": "127.0.0.8"})["success"]
+        root.post("access/users", userid="user7@phone")
+        assert log_in(console, "user7@phone", "secret-user7").status == 200
+        second.setblocking(False)
+        with pytest.raises(BlockingIOError):
+            second.accept()
 
 
 def element(tag: int, *content: bytes) -> bytes:

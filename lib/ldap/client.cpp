@@ -25,11 +25,15 @@ class Question {
   // What `ask` learns from the first server that answers. When none does, it is the last one's failure that counts.
   auto ask(auto ask) {
     const std::size_t count = settings_.servers.size();
+    const bool knows_first = std::exchange(has_asked_, true);  // it has answered the question before this one
     for (std::size_t tried = 1;; ++tried, server_ = (server_ + 1) % count) {
       const bool is_last = tried == count;
+      // One that is known may be waiting for its user, but half of the time is left for the others.
+      const auto now = Transport::Clock::now();
+      const auto first_answer = is_last ? deadline_ : knows_first && tried == 1 ? now + (deadline_ - now) / 2 : now;
       std::optional<Connection> connection;
       try {
-        return ask(connection.emplace(settings_, settings_.servers[server_], deadline_, asked_, is_last));
+        return ask(connection.emplace(settings_, settings_.servers[server_], deadline_, asked_, first_answer));
       } catch (const std::exception&) {
         if (is_last || (connection && connection->has_answered())) throw;
       }
@@ -41,6 +45,7 @@ class Question {
   const Transport::Clock::time_point deadline_;
   const std::stop_token asked_;
   std::size_t server_ = 0;  // the one that answered last
+  bool has_asked_ = false;
 };
 
 // As the account that the realm has for searches, if it has one.

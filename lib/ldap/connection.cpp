@@ -167,7 +167,8 @@ std::vector<std::string> LdapEntry::values_in_dn() const {
 void Connection::Unbind::operator()(LDAP* handle) const { ldap_unbind_ext(handle, nullptr, nullptr); }
 
 Connection::Connection(const LdapConnectionSettings& settings, const std::string& server,
-                       Transport::Clock::time_point deadline, std::stop_token asked, bool is_last)
+                       Transport::Clock::time_point deadline, std::stop_token asked,
+                       Transport::Clock::time_point first_answer)
     : transport_(server, settings.port.value_or(settings.mode == LdapConnectionType::ldaps ? 636 : 389),
                  std::min(deadline, Transport::Clock::now() + kSetUpTime), std::move(asked)) {
   sys::about_to_do(sys::Duty::kServers, "asking", server);
@@ -190,7 +191,7 @@ Connection::Connection(const LdapConnectionSettings& settings, const std::string
     transport_.start_tls(std::move(tls));
   }
   transport_.once_heard = deadline;
-  if (is_last) transport_.deadline = deadline;
+  transport_.deadline = std::max(transport_.deadline, first_answer);
 }
 
 void Connection::check(int result) {

@@ -51,10 +51,10 @@ struct Refusal : Error {
 
 class Connection {
  public:
-  // Everything asked here ends at the deadline, or when `asked` is told to stop. Unless this server is the last to try,
-  // its first answer must come within the time for connecting.
+  // Everything asked here ends at the deadline, or when `asked` is told to stop. The first answer must come within the
+  // time for connecting, or until `first_answer`.
   Connection(const LdapConnectionSettings& settings, const std::string& server, Transport::Clock::time_point deadline,
-             std::stop_token asked, bool is_last);
+             std::stop_token asked, Transport::Clock::time_point first_answer);
   bool has_answered() const { return !transport_.once_heard; }
 
   void bind(const std::string& dn, const Secret& password);
