@@ -52,8 +52,9 @@ class LdapServer:
             CONFIGURATION.format(home=home, base=BASE, admin=ADMIN, password=ADMIN_PASSWORD))
         (home / "root.ldif").write_text(f"dn:\ndefaultNamingContext: {BASE}\n")
         company = f"dn: {BASE}\nobjectClass: dcObject\nobjectClass: organization\ndc: corp\no: corp\n"
+        contact = f"dn: cn=supplier,{BASE}\nobjectClass: inetOrgPerson\ncn: supplier\nsn: supplier\n"
         people = [person(f"user{number}", number) for number in range(PEOPLE)]
-        run("slapadd", "-q", "-f", home / "configuration", input="\n".join([company, *people]))
+        run("slapadd", "-q", "-f", home / "configuration", input="\n".join([company, contact, *people]))
         self.start()
 
     def start(self) -> None:

@@ -133,7 +133,7 @@ void remove_vanished_users(const UserSyncJob& job, const std::set<Userid>& prese
 UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSettings connection,
                            const SyncRequestOptions& options) {
   UserSyncJob job{.realm = realm.realm,
-                  .search = {.attributes = {connection.user_attr, "objectClass"},
+                  .search = {.attributes = {connection.user_attr, "objectClass"},  // which all have
                              .user_classes = {"posixaccount", "person", "inetorgperson", "user"},
                              .filter = realm.filter}};
   job.connection = std::move(connection);
@@ -151,14 +151,14 @@ UserSyncJob build_sync_job(const zek::AnyLdapRealm& realm, LdapConnectionSetting
 }
 
 void run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries, UserConfig& users, AclTree& acl) {
-  std::set<Userid> present;
+  std::set<Userid> present, in_dn;
   Accounts accounts(users, job.realm);
   std::size_t nameless = 0;
   for (const LdapEntry& entry : entries) {
     const auto* names = entry.values_of(job.connection.user_attr);
     if (!names || names->empty()) {
       ++nameless;
-      find_in_dn(entry, job.realm, accounts, present);
+      find_in_dn(entry, job.realm, accounts, in_dn);
       continue;
     }
     try {
@@ -167,8 +167,11 @@ void run_user_sync(const UserSyncJob& job, const std::vector<LdapEntry>& entries
       logging::warn("ignoring `{:.200}`: {:.200}", text::on_one_line(entry.dn), error.message());
     }
   }
-  if (nameless > 0)
-    logging::warn("{} entries have no attribute `{}`, or it can't be read", nameless, job.connection.user_attr);
+  const std::size_t named = present.size();
+  present.merge(in_dn);
+  if (nameless > 0)  // contacts never have it
+    logging::log(present.size() > named ? logging::Level::kWarn : logging::Level::kInfo,
+                 "{} entries have no attribute `{}`, or it can't be read", nameless, job.connection.user_attr);
   // A group was renamed, perhaps, or our account may not read there any more.
   if (present.empty()) throw Error("the LDAP server has no users for this realm, so nothing is changed");
   if (removes(job, RemoveVanished::entry)) remove_vanished_users(job, present, users, acl);
