@@ -259,6 +259,8 @@ def test_dhcp_needs_its_client_which_outlives_the_daemon(network):
     stand_in("systemd-run", f'echo "$3" >>{scopes}; [ "$1 $2" = "--quiet --scope" ] && shift 2 && exec "$@"')
     assert apply(client) == "OK"
     assert scopes.read_text() == "ifreload\nifreload\n"
+    stand_in("systemd-run", "exit 1")
+    assert apply(client).startswith("ifreload failed: ")
     systemd.rmdir()
 
 

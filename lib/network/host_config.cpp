@@ -69,25 +69,27 @@ void remove_if_exists(const char* path) {
     throw Error("unable to remove '{}' - {}", path, text::system_error(errno));
 }
 
-std::string run(const sys::Command& command) {
+// `starter` is a command that starts the other one.
+std::string run(sys::Command command, const std::vector<std::string>& starter = {}) {
+  const std::string program = command.arguments.front();
+  command.arguments.insert(command.arguments.begin(), starter.begin(), starter.end());
   sys::CommandOutput output = sys::execute(command);
   try {
     sys::check_command_output(output, command.accepts);
   } catch (const Error& error) {
-    throw Error("{} failed: {}", command.arguments.front(), error.message());
+    throw Error("{} failed: {}", program, error.message());
   }
   return std::move(output.output);
 }
 
-// A DHCP client that the command starts must outlive this daemon, with which all that is left of its service ends.
-std::vector<std::string> beside_this_service(std::vector<std::string> command) {
-  if (::access("/run/systemd/system", F_OK) == 0)
-    command.insert(command.begin(), {"systemd-run", "--quiet", "--scope"});
-  return command;
+// A DHCP client that ifreload starts must outlive this daemon, with which all that is left of its service ends.
+std::vector<std::string> beside_this_service() {
+  if (::access("/run/systemd/system", F_OK) != 0) return {};
+  return {"systemd-run", "--quiet", "--scope"};
 }
 
 // Waits for others who are changing the network just now, but not for ever.
-void reload(std::vector<std::string> command, const std::function<bool()>& is_given_up) {
+void reload(const std::vector<std::string>& command, const std::function<bool()>& is_given_up) {
   constexpr int kAnotherOneRuns = 89;
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
   bool must_wait;
@@ -96,7 +98,7 @@ void reload(std::vector<std::string> command, const std::function<bool()>& is_gi
   };
   do {
     must_wait = false;
-    run({.arguments = command, .accepts = may_wait, .is_given_up = is_given_up});
+    run({.arguments = command, .accepts = may_wait, .is_given_up = is_given_up}, beside_this_service());
     if (must_wait) std::this_thread::sleep_for(std::chrono::milliseconds(500));
   } while (must_wait);
 }
@@ -189,7 +191,7 @@ Differences network_reload(const std::function<bool()>& is_given_up) {
   std::exception_ptr error;
   const std::vector<std::string> commands[] = {{"ifreload", "-a"}, {"ifreload", "--allow", "hotplug"}};
   for (const auto& command : commands) try {
-      reload(beside_this_service(command), is_given_up);
+      reload(command, is_given_up);
     } catch (const Error&) {
       if (!error) error = std::current_exception();
     }
