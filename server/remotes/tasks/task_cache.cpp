@@ -176,7 +176,15 @@ std::optional<std::int64_t> State::cutoff(const std::string& remote, const std::
   if (nodes == remote_state.end()) return std::nullopt;
   const auto known = nodes->second.node_state.find(node);
   if (known == nodes->second.node_state.end() || !sys::is_past(known->second.cutoff)) return std::nullopt;
-  return known->second.cutoff;
+  // Where the node's clock was set back, tasks start before the cutoff, and the console must see how its own ones end.
+  std::int64_t cutoff = known->second.cutoff;
+  const std::string on_node = fmt::format("UPID:{}:", node);
+  for (auto task = tracked_tasks.lower_bound({remote, {}, {}}); task != tracked_tasks.end(); ++task) {
+    if (task->remote != remote) break;
+    if (task->remote_type == zek::RemoteType::dqz || task->upid.starts_with(on_node))
+      cutoff = std::min(cutoff, std::visit([](const auto& upid) { return upid.starttime; }, task->parse_upid()));
+  }
+  return cutoff;
 }
 
 State read_task_cache_state(const TaskCacheConfig& config) {

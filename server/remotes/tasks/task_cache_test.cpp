@@ -187,6 +187,21 @@ TEST_F(TaskCache, GoesOnFromTodayWhenTheClockWasAhead) {
   }
 }
 
+TEST_F(TaskCache, SeesTheEndOfWhatIsStartedAfterANodesClockWasSetBack) {
+  const sys::StoppedClock clock(kStart);
+  FetchedTasks fetched;
+  for (const auto* node : {"a", "b"}) fetched.add("r1", node, {task(node, kStart - 10, kStart - 5)});
+  fetched.add("r2", "localhost", {task("c", kStart - 10, kStart - 5)});
+  for (const auto& started : {fmt::format("r1!UPID:a:00000001:00000001:{:08X}:t::u:", kStart - 90),
+                              fmt::format("r2!UPID:host:00000001:00000001:00000001:{:08X}:t::u:", kStart - 7200)})
+    add_tracked_task_to_cache(WritableTaskCache(config), {zek::RemoteUpid::parse(started), kStart, {}, {}});
+  add_tasks_to_cache(WritableTaskCache(config), std::move(fetched), {});  // this began before they were started
+  const State state = read_task_cache_state(config);
+  EXPECT_EQ(state.cutoff("r1", "a"), kStart - 90);
+  EXPECT_EQ(state.cutoff("r1", "b"), kStart - 10);
+  EXPECT_EQ(state.cutoff("r2", "localhost"), kStart - 7200);
+}
+
 // Random tasks on simulated nodes, while every step of the console may die at any moment.
 class Life {
  public:
