@@ -292,3 +292,21 @@ def test_silent_remotes_and_name_servers_hold_up_no_stop(console, simulation):
             assert answer.result().json["message"] in ("the remote did not answer before the daemon stopped",
                                                        "the remote doesn't answer")
     console.start()
+
+
+def test_remotes_are_reached_while_name_servers_fail(client, simulation):
+    cluster, hosts = simulation.cluster("named"), Path("/etc/hosts")
+    node = cluster.nodes[0]
+    hosts.write_text(f"{node.host} node.example.org\n")
+    Path("/etc/resolv.conf").write_text("nameserver 127.0.0.53\n")
+    client.post("remotes/remote", **cluster.registration() | {"nodes": [node.url.replace(node.host, "node.example.org")]})
+    client.get("vxq/remotes/named/options")
+    hosts.write_text("")
+    with socket.socket(type=socket.SOCK_DGRAM) as name_server:
+        for silent in False, True:
+            if silent:
+                name_server.bind(("", 53))
+            node.refuse(), node.serve()  # which drops all connections
+            start = time.monotonic()
+            client.get("vxq/remotes/named/options")
+            assert time.monotonic() - start < 4

@@ -6,6 +6,7 @@ import socket
 import threading
 import time
 from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
 
 import pytest
 
@@ -219,6 +220,19 @@ def test_a_login_that_takes_long_is_asked_for_once(console, root, server):
         second.setblocking(False)
         with pytest.raises(BlockingIOError):
             second.accept()
+
+
+def test_people_log_in_while_name_servers_are_silent(console, root, server):
+    hosts = Path("/etc/hosts")
+    known = hosts.read_text()
+    hosts.write_text(f"{known}\n127.0.0.1 directory.example.org\n")
+    assert make_realm(root, "named", **SERVER | {"server1": "directory.example.org"})["success"]
+    root.post("access/users", userid="user7@named")
+    hosts.write_text(known)
+    Path("/etc/resolv.conf").write_text("nameserver 127.0.0.53\n")
+    with socket.socket(type=socket.SOCK_DGRAM) as name_server:
+        name_server.bind(("127.0.0.53", 53))
+        assert log_in(console, "user7@named", "secret-user7").status == 200
 
 
 def element(tag: int, *content: bytes) -> bytes:

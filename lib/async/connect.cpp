@@ -13,6 +13,8 @@ namespace async {
 namespace {
 
 constexpr auto kMostPatience = 60s;
+constexpr auto kForNews = 1s;  // of a host whose addresses are known
+constexpr std::size_t kMostNames = 10'000;
 
 using Addresses = std::vector<sys::Address>;
 
@@ -22,7 +24,7 @@ struct LookUp {
   Latch answered = {};
 };
 
-// Those that are under way, by name. Never destroyed: the last answers may come while the program exits.
+// Those that are under way, and what the last ones found. Never destroyed: answers may come while the program exits.
 class LookUps {
  public:
   static LookUps& all() {
@@ -42,10 +44,30 @@ class LookUps {
     return open;
   }
 
+  // What the name servers said before; empty where they said nothing.
+  Addresses last(const std::string& host) {
+    std::lock_guard lock(mutex_);
+    const auto known = last_.find(host);
+    return known == last_.end() ? Addresses() : known->second;
+  }
+
  private:
-  void answer(const std::string& host, LookUp& look_up) {
+  Addresses find(const std::string& host) {
     try {
-      look_up.promise.set_value(sys::look_up(host));
+      return sys::look_up(host);
+    } catch (const sys::NoSuchHost&) {
+      throw;
+    } catch (const Error&) {
+      if (Addresses known = last(host); !known.empty()) return known;
+      throw;
+    }
+  }
+
+  void answer(const std::string& host, LookUp& look_up) {
+    Addresses found;
+    try {
+      found = find(host);
+      look_up.promise.set_value(found);
     } catch (const Error& error) {
       look_up.promise.set_exception(
           std::make_exception_ptr(Error("failed to lookup address information: {}", error.message())));
@@ -53,17 +75,18 @@ class LookUps {
     {
       std::lock_guard lock(mutex_);
       open_.erase(host);
+      if (last_.size() >= kMostNames) last_.clear();
+      last_[host] = std::move(found);
     }
     look_up.answered.set();
   }
 
   std::mutex mutex_;
   std::map<std::string, std::shared_ptr<LookUp>> open_;
+  std::map<std::string, Addresses> last_;
 };
 
-}  // namespace
-
-Async<Addresses> look_up(std::string host) {
+Async<Addresses> ask_name_servers(std::string host) {
   static const Semaphore places({.permits = 256, .reserve = 3});
   auto place = co_await places.acquire();
   const auto joined = LookUps::all().join(host, std::move(place));
@@ -71,10 +94,22 @@ Async<Addresses> look_up(std::string host) {
   co_return joined->answer.get();
 }
 
+}  // namespace
+
+Async<Addresses> look_up(std::string host) {
+  Addresses last = LookUps::all().last(host);
+  if (last.empty()) co_return co_await ask_name_servers(std::move(host));
+  auto first = co_await race(ask_name_servers(std::move(host)), sleep(kForNews));
+  co_return first.index() == 0 ? std::get<0>(std::move(first)) : std::move(last);
+}
+
 Addresses look_up_until(std::chrono::steady_clock::time_point end, const std::string& host) {
+  Addresses last = LookUps::all().last(host);
+  if (!last.empty()) end = std::min(end, std::chrono::steady_clock::now() + kForNews);
   const auto joined = LookUps::all().join(host, nullptr);
-  if (joined->answer.wait_until(end) != std::future_status::ready) throw TimedOut("no name server has answered");
-  return joined->answer.get();
+  if (joined->answer.wait_until(end) == std::future_status::ready) return joined->answer.get();
+  if (last.empty()) throw TimedOut("no name server has answered");
+  return last;
 }
 
 Async<sys::Fd> connect(sys::Address address) {

@@ -6,6 +6,8 @@
 #include <sys/socket.h>
 #include <vector>
 
+#include "text/error.hpp"
+
 namespace sys {
 
 struct Address {
@@ -19,8 +21,12 @@ struct Address {
   Address at_port(std::uint16_t port) const;
 };
 
+struct NoSuchHost : Error {
+  using Error::Error;
+};
+
 // The addresses of a host, the best one first, without a port. Blocks for as long as its name servers are silent, and
-// throws what the system says about the name.
+// throws what the system says about the name: as NoSuchHost where it has no address, and not only now.
 std::vector<Address> look_up(const std::string& host);
 
 }  // namespace sys
