@@ -142,17 +142,19 @@ def test_the_busiest_are_listed(console, client, simulation):
 
 def test_a_remote_that_lies_changes_nothing_for_others(console, simulation):
     client, now = console.client(), int(time.time())
-    honest, silent, liar, ahead = (simulation.cluster(name) for name in ("calm", "mute", "liar", "ahead"))
+    honest, silent, liar, ahead, behind = map(simulation.cluster, ("calm", "mute", "liar", "ahead", "behind"))
     point = {"id": "node/node1", "metric": "cpu_current", "type": "gauge", "value": 0.5}
     export = "* GET cluster/metrics/export"
     silent.faults[export] = hang
     liar.faults[export] = reply({"data": [point | {"timestamp": "yesterday"}]})
     ahead.faults[export] = reply({"data": [point | {"timestamp": now}, point | {"timestamp": now + 30 * 86400}]})
-    for remote in (silent, liar, ahead, honest):
+    behind.faults[export] = reply({"data": [point | {"timestamp": now - 7200}]})
+    for remote in (silent, liar, ahead, behind, honest):
         client.post("remotes/remote", **remote.registration())
     wait_for(lambda: "error" in status(client)["liar"] and
-             all("last-collection" in status(client)[name] for name in ("calm", "ahead")))
+             all("last-collection" in status(client)[name] for name in ("calm", "ahead", "behind")))
     assert "error" not in status(client)["calm"] and "last-collection" not in status(client)["mute"]
+    assert "its clock may be behind" in status(client)["behind"]["error"]
     assert last(history(client, "vxq/remotes/ahead/nodes/node1"), "cpu-current") == 0.5
     assert {request.parameters["start-time"] for request in liar.requested(export)} == {"0"}  # nothing is given up
 

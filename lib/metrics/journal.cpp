@@ -63,7 +63,9 @@ void Journal::append(std::string_view line) {
   try {
     sys::write_all(file_.get(), text);
   } catch (const Error&) {
-    if (ftruncate(file_.get(), size_) != 0) logging::error("unable to shorten rrd journal: {}", SystemError().what());
+    const bool is_cut_off = lseek(file_.get(), 0, SEEK_END) > size_;
+    if (is_cut_off && ftruncate(file_.get(), size_) != 0)
+      logging::error("unable to shorten rrd journal: {}", SystemError().what());
     throw;
   }
   size_ += static_cast<off_t>(text.size());

@@ -176,6 +176,9 @@ Async<RemoteStatus> fetch_remote_metrics(Remote remote, RemoteStatus status) {
       collection->long_fetches[remote.id] = {now, status.most_recent_datapoint};
     }
     trouble = stored->complaint;
+    const std::int64_t age = now - status.most_recent_datapoint;
+    if (!trouble && status.most_recent_datapoint > 0 && age > 2 * kInterval)
+      trouble = fmt::format("its newest values are {} s old: its clock may be behind", age);
   } catch (const Error& error) {
     trouble = chain(error);
   }
