@@ -3,6 +3,8 @@
 Everything stays in build/run; removing that directory starts afresh.
 """
 
+import re
+import secrets
 import signal
 import socket
 import sys
@@ -23,14 +25,22 @@ def keep_files() -> None:
         run("mount", "--bind", kept, directory)
 
 
+def renew_fingerprints(fingerprint: str) -> None:
+    """The remotes that are kept from the last run have a new certificate."""
+    remotes = CONFIG / "remotes.cfg"
+    if remotes.exists():
+        remotes.write_text(re.sub("(?<=fingerprint=)[0-9A-Fa-f:]+", fingerprint, remotes.read_text()))
+
+
 def add_remotes(client: Client, remotes: list[Remote]) -> None:
-    """Adds the remotes; those kept from the last run have new certificates."""
+    """Adds all remotes but the one that docs/api.md adds; those kept from the last run have new tokens."""
     known = {remote["id"] for remote in client.get("remotes/remote")}
     for remote in remotes:
+        given = remote.registration()
         if remote.name in known:
-            client.put(f"remotes/remote/{remote.name}", nodes=remote.registration()["nodes"])
-        else:
-            client.post("remotes/remote", **remote.registration())
+            client.put(f"remotes/remote/{remote.name}", **{name: given[name] for name in ("authid", "token")})
+        elif remote.name != "north":
+            client.post("remotes/remote", **given)
 
 
 def main() -> None:
@@ -41,17 +51,19 @@ def main() -> None:
     keep_files()
     with Simulation() as simulation:
         remotes = [simulation.cluster("east", nodes=3, guests=20), simulation.cluster("west", nodes=2, guests=10),
-                   simulation.backup_server("vault")]
+                   simulation.backup_server("vault"), simulation.cluster("north")]
+        renew_fingerprints(simulation.certificate.fingerprint)
         console = Console()
         console.start()
         add_remotes(console.client(), remotes)
-        cookie, csrf_token = (f"-H '{name}: {value}'" for name, value in login_headers("root@pam").items())
+        cookie = f"Cookie: {login_headers('root@pam')['Cookie']}"
+        password = secrets.token_urlsafe(12)
+        run("chpasswd", input=f"root:{password}")  # only in the files of this console
         print(f"""
-The console serves https://localhost:8443; docs/api.md tells how to use it. For the next two hours this lists its fleet:
-curl -k {cookie} https://localhost:8443/api2/json/resources/list
+The console serves https://localhost:8443. For the next two hours this lists its fleet:
+curl -k -H '{cookie}' https://localhost:8443/api2/json/resources/list
 
-Whoever changes something needs a second header. This adds a user:
-curl -k {cookie} {csrf_token} https://localhost:8443/api2/json/access/users -d userid=ann@zek
+docs/api.md tells how to log in and do more; root@pam has the password {password}
 
 This opens a shell beside the daemons, where zek-admin manages the same fleet:
 nsenter --all --target "$(pgrep -f '^/usr/bin/python3 -m tests.run')"
