@@ -47,7 +47,7 @@ def test_remotes_are_managed_from_a_shell(client, simulation):
     assert json.loads(admin("remote", "version", "east", QUORVEX_OUTPUT_FORMAT="json")) == remote.version
 
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
-    assert "--delete-token false" in refusal("remote", "remove", "east")
+    assert "; with --delete-token false" in refusal("remote", "remove", "east")
     remote.faults.clear()
     client.post("remotes/remote", **given | {"id": "twin"})
     assert admin("remote", "remove", "twin") == "" and given["authid"] in remote.tokens, "east lives on"

@@ -47,7 +47,7 @@ Async<void> remove(RemoveRemote parameters, RpcEnvironment env) {
     co_await api::remove_remote({parameters.id, parameters.delete_token}, std::move(env));
   } catch (const Error& error) {
     if (!parameters.delete_token || error.status() == 404) throw;
-    throw Error("{}\nWith --delete-token false the remote is removed here, and keeps the token.", error.message());
+    throw Error("{}; with --delete-token false the remote is removed here, and keeps the token", error.message());
   }
 }
 

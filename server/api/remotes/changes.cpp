@@ -71,7 +71,8 @@ void forget_remote(const std::string& id) {
 // A password would stay in the file, and every call needs a token.
 void check_is_token(const Authid& id) {
   if (!id.is_token())
-    throw schema::ParameterError("authid", "must name an API token, unless `create-token` is given with a password");
+    throw schema::ParameterError(
+        "authid", "must name an API token; `create-token` of POST remotes/remote makes one with a password");
 }
 
 void check_is_new(const Remotes& remotes, const std::string& id) {
