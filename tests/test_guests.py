@@ -247,3 +247,16 @@ def test_rights_end_at_a_remote_and_at_a_guest(console, east):
     assert len(outcome(eve, "GET", "east/qemu")) == 7
     assert outcome(eve, "POST", "east/qemu/100/stop").startswith("vxq:east!")
     assert {outcome(eve, "POST", f"east/qemu/{vmid}/stop") for vmid in ("101", "0101", "+101", "%31%30%31")} == {denied}
+
+
+def test_a_change_finds_its_guest_though_who_only_looks_has_given_up(client, console, simulation):
+    busy = simulation.cluster("busy")
+    client.post("remotes/remote", **busy.registration())
+    busy.faults["* GET *"] = slow(12)
+    with ThreadPoolExecutor() as pool:
+        look = pool.submit(outcome, console.client(timeout=30), "GET", "busy/qemu/100/status")
+        wait_for(lambda: busy.requested("* GET cluster/resources*"))
+        change = pool.submit(outcome, console.client(timeout=30), "POST", "busy/qemu/100/stop", {})
+        assert look.result() == (400, "the remote doesn't answer")
+        assert "qmstop:100" in change.result()
+    busy.faults.clear()

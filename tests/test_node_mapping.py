@@ -2,6 +2,8 @@
 
 import json
 
+import pytest
+
 from tests.console import CACHE, wait_for
 from tests.simulated import hang, reply
 
@@ -82,3 +84,37 @@ def test_neither_a_silent_cluster_nor_a_wrong_certificate_takes_another_node_awa
     console.run_job("node-mapping")
     wait_for(lambda: not mapping()["renewed"]["hosts"][cluster.nodes[2].host]["reachable"])
     assert mapping()["renewed"]["hosts"][cluster.nodes[1].host]["reachable"]
+
+
+async def without_quorum(request, act):
+    answer = act()
+    answer.body = answer.body.replace(b'"quorate": 1', b'"quorate": 0')
+    return answer
+
+
+@pytest.mark.parametrize("fault, told", [
+    (reply(status=401), "auth"), (reply(status=403), "403"), (reply(status=500), "500"), (reply(status=502), "502"),
+    (reply(status=503), "503"), (without_quorum, None),
+])
+def test_an_ill_node_is_asked_only_where_no_other_is_well(client, console, simulation, fault, told):
+    cluster = simulation.cluster("half", nodes=2)
+    client.post("remotes/remote", **cluster.registration())
+
+    def learn(asked_last: int) -> None:
+        console.run_job("node-mapping")
+        wait_for(lambda: [host for host, info in mapping()["half"]["hosts"].items()
+                          if not info["reachable"] or host in mapping()["half"].get("ill", [])] ==
+                 [cluster.nodes[asked_last].host])
+
+    cluster.faults = {"node1 *": fault}
+    learn(0)
+    client.get("vxq/remotes/half/options")
+    assert [request.node for request in cluster.requested("* GET cluster/options")] == ["node2"]
+
+    cluster.nodes[1].refuse()
+    learn(1)
+    if told:
+        assert told in client.refusal("GET", "vxq/remotes/half/options")
+    else:
+        client.get("vxq/remotes/half/options")
+    client.delete("remotes/remote/half")

@@ -26,7 +26,7 @@ class AnswerMemory::Text : public http::Source {
   Async<std::string> next() override {
     std::string piece = co_await (length_ < kLong ? text_.next() : next_unless_given_up());
     length_ += piece.size();
-    memory_->last_piece_ = std::chrono::steady_clock::now();
+    *memory_->latest_ = std::chrono::steady_clock::now();
     memory_->take(piece.size());
     co_return piece;
   }
@@ -48,12 +48,10 @@ http::Body AnswerMemory::count(http::Body text, std::shared_ptr<AnswerMemory> me
   return http::Body(std::make_unique<Text>(std::move(text), std::move(memory)), size);
 }
 
-bool AnswerMemory::is_growing() const {
-  return std::chrono::steady_clock::now() - last_piece_ < std::chrono::seconds(5);
-}
+bool AnswerMemory::is_growing() const { return std::chrono::steady_clock::now() - *latest_ < std::chrono::seconds(5); }
 
-AnswerMemory::AnswerMemory(const std::string& remote)
-    : holding_(all_answers(), remote, [gave_way = gave_way_] { gave_way.set(); }) {}
+AnswerMemory::AnswerMemory(const std::string& remote, LatestPiece latest)
+    : latest_(std::move(latest)), holding_(all_answers(), remote, [gave_way = gave_way_] { gave_way.set(); }) {}
 
 void AnswerMemory::take(std::size_t bytes) {
   holding_.hold(size_ += bytes);

@@ -7,9 +7,14 @@
 
 namespace client {
 
+// When the latest piece of an answer came, for those on the same loop.
+using LatestPiece = std::shared_ptr<std::chrono::steady_clock::time_point>;
+inline LatestPiece no_piece_yet() { return std::make_shared<std::chrono::steady_clock::time_point>(); }
+
 class AnswerMemory final : public json::Memory {
  public:
-  explicit AnswerMemory(const std::string& remote = {});  // whoever answers
+  // `remote` is whoever answers.
+  explicit AnswerMemory(const std::string& remote = {}, LatestPiece latest = no_piece_yet());
 
   // The same text, counted while it comes. A long one ends with a ClientError as soon as it has to give way.
   static http::Body count(http::Body text, std::shared_ptr<AnswerMemory> memory);
@@ -22,7 +27,7 @@ class AnswerMemory final : public json::Memory {
   void take(std::size_t bytes) override;
 
   std::size_t size_ = 0;
-  std::chrono::steady_clock::time_point last_piece_;
+  const LatestPiece latest_;
   async::Latch gave_way_;
   async::Holding holding_;
 };

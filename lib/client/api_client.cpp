@@ -161,14 +161,22 @@ Async<CollectedResponse> ApiClient::collect(http::Request request, std::shared_p
   co_return collected;
 }
 
+Async<CollectedResponse> ApiClient::read(std::string path, LatestPiece latest) {
+  return exchange({.method = "GET", .target = url_ + path, .headers = authentication_}, std::move(latest));
+}
+
 Async<CollectedResponse> ApiClient::call(std::string method, std::string path, std::optional<std::string> body) {
   http::Request request{.method = std::move(method), .target = url_ + path, .headers = authentication_};
   if (body) {
     request.headers.add("Content-Type", "application/json");
     request.body = std::move(*body);
   }
+  return exchange(std::move(request), no_piece_yet());
+}
+
+Async<CollectedResponse> ApiClient::exchange(http::Request request, LatestPiece latest) {
   const bool reads = request.method == "GET";
-  const auto memory = std::make_shared<AnswerMemory>(url_);
+  const auto memory = std::make_shared<AnswerMemory>(url_, std::move(latest));
   auto answer = async::with_time_limit(time_limit_, collect(std::move(request), memory));
   std::optional<ClientError> failure;
   try {

@@ -36,12 +36,14 @@ class ApiClient final : public StreamRequester {
   ApiClient(const RemoteKind& kind, NodeAddress node, http::Headers authentication,
             std::chrono::milliseconds time_limit = kTimeLimit, Told told = {});
 
+  Async<CollectedResponse> read(std::string path, LatestPiece latest) override;
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
   Async<http::Response> call_streaming(std::string path) override;
   Async<std::shared_ptr<http::Stream>> open_websocket(std::string path) override;
 
  private:
   Async<http::Response> send(http::Request request);
+  Async<CollectedResponse> exchange(http::Request request, LatestPiece latest);
   Async<CollectedResponse> collect(http::Request request, std::shared_ptr<AnswerMemory> memory);
   Async<std::string> without_secrets(std::string text) const;
 

@@ -77,6 +77,9 @@ class Client {
  public:
   explicit Client(std::shared_ptr<ApiRequester> requester) : requester_(std::move(requester)) {}
 
+  // The same remote for what must be read to make a change, or to learn its end.
+  Client unhurried() const { return Client(std::make_shared<UnhurriedRequester>(requester_)); }
+
   template <class R, class... A>
   Async<R> operator()(const Call<Remote, R(A...)>& call, const std::type_identity_t<A>&... arguments) const {
     JsonValue places = JsonValue::array();

@@ -1,45 +1,67 @@
 // The client of a whole cluster: it knows several nodes and asks whichever of them answers.
 #pragma once
-#include "client/signs_of_life.hpp"
+#include <atomic>
+
+#include "client/health.hpp"
+#include "client/requester.hpp"
 
 namespace client {
 
-class MultiClient final : public StreamRequester {
+struct Node {
+  std::string host;
+  std::shared_ptr<StreamRequester> client;
+};
+
+// Asks for the version. Nothing where the node is there, otherwise what speaks against it.
+Async<std::optional<ClientError>> find_failure(std::shared_ptr<StreamRequester> node, Clock::duration patience);
+
+// What changes something is sent to one node; only where nothing could be sent, the next one gets it. What only reads
+// goes on to the next node when one fails or refuses it, and while nothing comes from one it is asked of the next one,
+// too: the first answer counts. Nodes known as unreachable come last.
+//
+// While somebody waits to read, and while the remote is silent, its nodes are asked for their version, as a sign of
+// life.
+class MultiClient final : public StreamRequester, public std::enable_shared_from_this<MultiClient> {
  public:
   // At least one node.
-  MultiClient(std::vector<Node> nodes, std::shared_ptr<Reachability> known);
+  MultiClient(std::vector<Node> nodes, std::shared_ptr<Health> health);
 
-  // Each goes on to the next node when nothing was sent to this one, and with requests that only read also when no
-  // answer came. So nothing is done twice. Nodes known as unreachable are asked last. One that still tells its version
-  // when time is up passes calls on to others, of which one is silent: that ends the call.
-  //
-  // What only reads waits for a node only while that gives signs of life, and not for it alone where it takes long. It
-  // fails at once while the remote is silent.
-  Async<CollectedResponse> read(std::string path) override;
+  Async<CollectedResponse> read(std::string path, LatestPiece latest) override;
   Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override;
   Async<http::Response> call_streaming(std::string path) override;
   Async<std::shared_ptr<http::Stream>> open_websocket(std::string path) override;
 
  private:
-  struct Choice {
-    std::size_t node;
-    bool doubtful = false;  // known as unreachable
-  };
+  template <class T>
+  struct Question;
+  struct Pair;
 
   template <class T>
-  Async<T> ask(std::string path, bool reads, std::function<Async<T>(StreamRequester&)> question);
+  Async<T> ask(Question<T> question);
   template <class T>
-  Async<T> while_hopeful(std::size_t node, std::optional<Choice> next, Clock::time_point start,
-                         const std::function<Async<T>(StreamRequester&)>& question);
-  std::optional<Choice> choose(const std::vector<bool>& tried, const std::set<std::string>& unreachable) const;
-  void leave(std::size_t node);  // where requests have started
+  Async<T> ask_next(Question<T>& question, bool is_beside_another);
+  template <class T>
+  static Async<T> ask_first(Question<T>& question, StreamRequester& node, Pair& pair);
+  template <class T>
+  Async<T> ask_others_meanwhile(Question<T>& question, Pair& pair);
+
+  // Of the nodes that are left: one that has answered anything since then, otherwise one that isn't known as
+  // unreachable, otherwise any.
+  std::optional<std::size_t> choose(const std::vector<Clock::time_point>& left, Clock::time_point since,
+                                    const std::set<std::string>& unreachable = {}) const;
   Async<std::set<std::string>> unreachable() const;
   Async<void> report(std::size_t node, std::optional<std::string> failure) const;
 
-  const std::shared_ptr<Reachability> known_;
-  const std::shared_ptr<SignsOfLife> signs_;
-  const std::vector<Node>& nodes_ = signs_->nodes;
-  std::atomic<std::size_t> current_ = 0;  // where requests start, unless it is known as unreachable
+  void look_for_signs(const async::Loop& loop);
+  static Async<void> look_for_sign(std::shared_ptr<MultiClient> remote, std::size_t look);
+  void watch_silence();
+  static Async<void> watch(std::weak_ptr<MultiClient> silent);
+
+  const std::vector<Node> nodes_;
+  const std::shared_ptr<Health> health_;
+  std::atomic<std::size_t> current_ = 0;  // who answered last, and is asked first
+  std::atomic<bool> is_watched_ = false;  // while the remote is silent
+  std::vector<std::atomic<bool>> looks_;  // under way: one at each node, and another one with more patience
 };
 
 }  // namespace client

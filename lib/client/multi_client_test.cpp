@@ -10,15 +10,20 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ElementsAre, testing::IsEmpty;
 
-struct Known : Reachability {
-  std::set<std::string> unreachable() override { return hosts; }
+struct Known : Health {
+  using Health::Health;
+  std::set<std::string> unreachable() override {
+    const std::lock_guard lock(mutex);
+    return hosts;
+  }
   void set_reachable(const std::string& host, const std::optional<std::string>& failure) override {
+    const std::lock_guard lock(mutex);  // looks for signs of life go on beside the calls
     if (failure)
       hosts.insert(host);
     else
       hosts.erase(host);
   }
-  void note_answer() override {}
+  std::mutex mutex;
   std::set<std::string> hosts;
 };
 
@@ -73,7 +78,7 @@ class MultiClientTest : public testing::Test {
     calls.clear();
     std::string end;
     try {
-      end = async::run(method == "GET" ? client.read("/") : client.call(std::move(method), "/", {})).body;
+      end = async::run(method == "GET" ? client.read("/", {}) : client.call(std::move(method), "/", {})).body;
     } catch (const Error& error) {
       end = error.message();
     }
@@ -82,7 +87,7 @@ class MultiClientTest : public testing::Test {
 
   std::map<std::string, Mood> moods;
   std::string calls;
-  std::shared_ptr<Known> known = std::make_shared<Known>();
+  std::shared_ptr<Known> known = std::make_shared<Known>("remote");
 };
 
 TEST_F(MultiClientTest, KeepsAnsweringAndPaysForADeadNodeOnce) {
@@ -104,9 +109,12 @@ TEST_F(MultiClientTest, NeverRunsAnActionTwice) {
   }
 }
 
-TEST_F(MultiClientTest, LeavesRefusalsToItsCaller) {
+TEST_F(MultiClientTest, BelievesARefusalThatTwoNodesShare) {
   moods = {{"a", Mood::forbids}};
-  EXPECT_EQ(call(*make()), "a: api error (status = 403: a)");
+  EXPECT_EQ(call(*make()), "ab: b");
+  EXPECT_EQ(call(*make(), "POST"), "a: api error (status = 403: a)");
+  moods["b"] = Mood::forbids;
+  EXPECT_EQ(call(*make()), "ab: api error (status = 403: a)");
   EXPECT_THAT(known->hosts, IsEmpty());
 }
 
@@ -126,8 +134,9 @@ TEST_F(MultiClientTest, BlamesNoNodeForASilentOneBehindIt) {
 
 TEST_F(MultiClientTest, LeavesWhoGivesNoSignOfLife) {
   moods = {{"a", Mood::sleeps}};
-  EXPECT_EQ(call(*make()), "ab: b");
-  EXPECT_THAT(known->hosts, ElementsAre("a"));
+  const auto client = make();
+  EXPECT_EQ(call(*client), "ab: b");
+  EXPECT_EQ(call(*client), "b: b");
 }
 
 TEST_F(MultiClientTest, AsksAnotherNodeWhereOneAnswersNothingButItsVersion) {

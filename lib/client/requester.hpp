@@ -28,7 +28,22 @@ class ApiRequester {
   virtual Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) = 0;
 
   // The same for what changes nothing: such a call, and no other, may be given up early and made again elsewhere.
-  virtual Async<CollectedResponse> read(std::string path) { return call("GET", std::move(path), {}); }
+  // The client of one node tells in `latest` whether its answer still comes.
+  virtual Async<CollectedResponse> read(std::string path, [[maybe_unused]] LatestPiece latest = no_piece_yet()) {
+    return call("GET", std::move(path), {});
+  }
+};
+
+// For reading that belongs to a change: it isn't given up as early as other reading.
+class UnhurriedRequester final : public ApiRequester {
+ public:
+  explicit UnhurriedRequester(std::shared_ptr<ApiRequester> remote) : remote_(std::move(remote)) {}
+  Async<CollectedResponse> call(std::string method, std::string path, std::optional<std::string> body) override {
+    return remote_->call(std::move(method), std::move(path), std::move(body));
+  }
+
+ private:
+  const std::shared_ptr<ApiRequester> remote_;
 };
 
 // Who also carries what lasts longer than a call.

@@ -18,11 +18,14 @@ static Async<GuestNodes> list_guest_nodes(VxqClient cluster) {
 }
 
 // A guest may be younger than the list, so it is looked for in another one, too.
-Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::uint32_t vmid, std::string endpoint) {
+Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::uint32_t vmid, Purpose purpose,
+                                   std::string endpoint) {
+  if (purpose == Purpose::change) cluster = cluster.unhurried();
+  const std::string question = (purpose == Purpose::change ? "guests for changes " : "guests ") + endpoint;
   const auto contact = server::Contact::with(server::configured_remote(remote, zek::RemoteType::vxq));
   for (int attempt = 0; attempt < 2; ++attempt) {
-    const auto nodes = co_await contact->questions.get(list_guest_nodes(cluster), "guests " + endpoint,
-                                                       contact->silences->oldest_to_join());
+    const auto nodes =
+        co_await contact->questions.get(list_guest_nodes(cluster), question, contact->health->oldest_to_join());
     if (const auto found = nodes->find(vmid); found != nodes->end()) co_return found->second;
   }
   throw Error::http(404, "no such vmid");

@@ -27,8 +27,10 @@ namespace api {
 using dqz::DqzClient;
 using vxq::VxqClient;
 
-// Throws 404 "no such vmid". All who ask at once, the cluster or the same endpoint of it, share its list of guests.
-Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::uint32_t vmid,
+// Throws 404 "no such vmid". All who ask at once, the cluster or the same endpoint of it, share its list of guests; who
+// is about to change something shares it only with his like, since they wait longer.
+enum class Purpose : std::uint8_t { reading, change };
+Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::uint32_t vmid, Purpose purpose,
                                    std::string endpoint = "");
 
 // Names a task that was started on the remote; with tracking, the console also follows it until it ends.
@@ -89,7 +91,10 @@ Async<std::conditional_t<kStartsTask<Result>, zek::RemoteUpid, Result>> ask(type
   if constexpr (requires { at.vmid; }) {
     std::string endpoint;
     if constexpr (requires { at.target_endpoint; }) endpoint = at.target_endpoint.value_or("");
-    if (!at.node) at.node = co_await find_guest_node(at.remote, remote, at.vmid, std::move(endpoint));
+    if (!at.node) {
+      const auto purpose = kStartsTask<Result> ? Purpose::change : Purpose::reading;
+      at.node = co_await find_guest_node(at.remote, remote, at.vmid, purpose, std::move(endpoint));
+    }
   }
   if constexpr (kStartsTask<Result>)
     co_return co_await take_task(at.remote, (co_await Ask(remote, at)).to_string(), tracking);

@@ -1,7 +1,7 @@
 #include "server/jobs/node_mapping.hpp"
 
 #include "async/semaphore.hpp"
-#include "client/client_error.hpp"
+#include "client/multi_client.hpp"
 #include "logging/log.hpp"
 #include "schema/verify.hpp"
 #include "server/remotes/connections.hpp"
@@ -22,13 +22,16 @@ Async<HostAnswer> ask_host(Remote remote, std::string host) {
   } catch (const async::TimedOut&) {
   }
   if (!entries)
-    throw(co_await client::find_failure(node))
+    throw(co_await client::find_failure(node, std::chrono::seconds(3)))
         .value_or(client::ClientError(client::ClientError::BadApi, "it tells only its version"));
   HostAnswer answer{.host = host};
   for (auto& entry : *entries) {
     if (!schema::fits(zek::kNode, entry.name) || entry.name.size() > kLongestNodeName) continue;
     if (answer.cluster.nodes.size() == kMostNodes) continue;
-    if (entry.type == "cluster") answer.cluster.name = entry.name;
+    if (entry.type == "cluster") {
+      answer.cluster.name = entry.name;
+      answer.is_quorate = entry.quorate.value_or(true);
+    }
     if (entry.type != "node") continue;
     if (entry.local.value_or(false)) answer.node_name = entry.name;
     answer.cluster.nodes.insert(std::move(entry.name));
@@ -47,22 +50,36 @@ std::optional<std::string> failure_of(const Answers::value_type& answer) {
 
 // Mostly everything is as it was, and nothing is written.
 void remember(const Remote& remote, const Answers& answers) {
-  std::vector<HostAnswer> given;
-  for (std::size_t i = 0; i < answers.size(); ++i) {
-    set_reachable(remote.id, remote.nodes[i].hostname, failure_of(answers[i]));
-    if (answers[i]) given.push_back(*answers[i]);
-  }
   const auto known = remote_mapping_cache();
   const auto before = known->remotes.find(remote.id);
   if (before == known->remotes.end()) return;
+  std::vector<HostAnswer> given;
+  for (const auto& answer : answers)
+    if (answer) given.push_back(*answer);
   RemoteMapping after = before->second;
   after.learn(given);
+  const bool any_is_well = std::ranges::any_of(
+      given, [&](const HostAnswer& answer) { return answer.is_quorate && !after.astray.contains(answer.host); });
+  after.ill.clear();
+  for (std::size_t i = 0; i < answers.size(); ++i) {
+    const std::string& host = remote.nodes[i].hostname;
+    const auto failure = failure_of(answers[i]);
+    set_reachable(remote.id, host, failure);
+    if (failure || !any_is_well || (answers[i] && answers[i]->is_quorate)) continue;
+    after.ill.insert(host);
+    if (!before->second.ill.contains(host))
+      logging::error("node {} of remote '{}' is asked last: {}", host, remote.id,
+                     answers[i] ? "it has no quorum" : message_of(answers[i].error()));
+  }
   if (after == before->second) return;
   for (const std::string& host : after.astray)
     if (!before->second.astray.contains(host))
       logging::error("{} leads to another cluster than remote '{}' and is left out", host, remote.id);
   edit_remote_mapping_cache([&](RemoteMappingCache& cache) {
-    if (const auto latest = cache.remotes.find(remote.id); latest != cache.remotes.end()) latest->second.learn(given);
+    const auto latest = cache.remotes.find(remote.id);
+    if (latest == cache.remotes.end()) return;
+    latest->second.learn(given);
+    latest->second.ill = after.ill;
   });
 }
 

@@ -1,5 +1,6 @@
 #include "server/remotes/connections.hpp"
 
+#include "client/multi_client.hpp"
 #include "server/remotes/node_mapping.hpp"
 #include "server/remotes/told_secrets.hpp"
 #include "vxq-client/nodes.hpp"
@@ -61,7 +62,7 @@ std::shared_ptr<const Contact::Clients> Contact::clients() {
     made->nodes.emplace_back(node.hostname, client);
     if (!made->astray.contains(node.hostname)) nodes.push_back({node.hostname, std::move(client)});
   }
-  if (!nodes.empty()) made->whole = std::make_shared<client::MultiClient>(std::move(nodes), silences);
+  if (!nodes.empty()) made->whole = std::make_shared<client::MultiClient>(std::move(nodes), health);
   const std::lock_guard lock(mutex_);
   return clients_ = made;
 }

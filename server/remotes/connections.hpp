@@ -29,7 +29,7 @@ class Contact {
   std::shared_ptr<const Clients> clients();
 
   const zek_config::Remote remote;
-  const std::shared_ptr<Silences> silences = std::make_shared<Silences>(remote.id);
+  std::shared_ptr<client::Health> health = std::make_shared<SharedHealth>(remote.id);
   async::Shared questions;  // that are under way, by name: whoever asks the same joins, see oldest_to_join()
 
  private:

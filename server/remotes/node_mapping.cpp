@@ -15,7 +15,8 @@ constinit const RecordOf<ClusterIdentity> ClusterIdentity::record{
     members<&ClusterIdentity::name, &ClusterIdentity::nodes>};
 static constexpr Fields kMapping{members<&RemoteMapping::ty, &RemoteMapping::hosts, &RemoteMapping::node_to_host>,
                                  field<&RemoteMapping::cluster>(),
-                                 field<&RemoteMapping::astray>().defaulted().unless_empty()};
+                                 field<&RemoteMapping::astray>().defaulted().unless_empty(),
+                                 field<&RemoteMapping::ill>().defaulted().unless_empty()};
 constinit const RecordOf<RemoteMapping> RemoteMapping::record{kMapping};
 constinit const RecordOf<RemoteMappingCache> RemoteMappingCache::record{members<&RemoteMappingCache::remotes>};
 
@@ -159,9 +160,12 @@ void set_reachable(const std::string& remote, const std::string& host, const std
   const auto cache = remote_mapping_cache();
   const HostInfo* before = cache->lookup_host(remote, host);
   if (!before || before->reachable == !failure) return;
+  bool is_news = false;  // several may learn it at once
   edit_remote_mapping_cache([&](RemoteMappingCache& latest) {
-    if (HostInfo* info = latest.lookup_host(remote, host)) info->reachable = !failure;
+    if (HostInfo* info = latest.lookup_host(remote, host))
+      is_news = std::exchange(info->reachable, !failure) != !failure;
   });
+  if (!is_news) return;
   if (failure)
     logging::error("node {} of remote '{}' can't be reached: {}", host, remote, *failure);
   else

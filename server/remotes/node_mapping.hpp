@@ -29,6 +29,7 @@ struct ClusterIdentity {
 struct HostAnswer {
   std::string host, node_name;
   ClusterIdentity cluster;
+  bool is_quorate = true;
 };
 
 struct RemoteMapping {
@@ -37,6 +38,7 @@ struct RemoteMapping {
   std::map<std::string, std::string> node_to_host;
   std::optional<ClusterIdentity> cluster;  // as it was last; unset until a host has answered
   std::set<std::string> astray;            // hosts that lead to another cluster: nobody must take it for this one
+  std::set<std::string> ill;               // that answer, but refuse us or have no quorum, while others are well
 
   void set_node_name(const std::string& host, const std::optional<std::string>& name);
 

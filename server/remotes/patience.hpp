@@ -33,12 +33,13 @@ class Patience {
   // before, `begin` joins one that is under way.
   using Place = async::Semaphore::Permit;
   static Async<Place> place();
-  Async<void> wait(std::shared_ptr<Silences> silences, std::string question, Place place,
+  Async<void> wait(std::shared_ptr<client::Health> health, std::string question, Place place,
                    std::function<async::Latch(bool in_vain)> begin) const;
 
  private:
   Clock::time_point end_;
   Clock::duration for_each_;
+  std::shared_ptr<std::atomic<int>> silent_ = std::make_shared<std::atomic<int>>(0);  // who kept a place for a second
 };
 
 template <class T>

@@ -20,7 +20,9 @@ std::shared_ptr<server::Contact> make_contact() {
 struct Remote : client::ApiRequester {
   Async<CollectedResponse> call(std::string, std::string, std::optional<std::string>) override {
     ++calls;
-    co_await async::sleep(time);
+    co_await async::sleep(std::min(time, 100ms));
+    contact->health->note_answer("a");  // to somebody else
+    co_await async::sleep(std::max(time - 100ms, 0ms));
     co_return CollectedResponse{.body = "answer"};
   }
 
@@ -58,7 +60,8 @@ TEST(Patience, SilenceIsForgottenWhenItEnds) { async::run(forget_silence()); }
 Async<void> share_answer() {
   const auto remote = std::make_shared<Remote>();
   const ClientError silence = ClientError::no_answer();
-  remote->contact->silences->note("nodes/a/status", Clock::now() - 2s, std::make_exception_ptr(silence));
+  remote->contact->health->note_answer("a");
+  remote->contact->health->note("nodes/a/status", Clock::now() - 2s, std::make_exception_ptr(silence));
   std::vector<Async<std::string>> asked;
   for (int i = 0; i < 3; ++i) asked.push_back(ask(remote));
   for (const auto& each : co_await async::all(std::move(asked))) EXPECT_EQ(*each, "answer after 0");
@@ -108,49 +111,6 @@ Async<int> most_at_once(int remotes) {
 TEST(Patience, AsksOnlySoManyAtOnce) {
   EXPECT_EQ(async::run(most_at_once(1)), 5);
   EXPECT_EQ(async::run(most_at_once(9)), 20);
-}
-
-// Which of these questions others wait for only a moment, after one has failed, or was answered, so late.
-std::string asked_in_vain(std::chrono::milliseconds time, std::exception_ptr error) {
-  server::Silences silences("west");
-  silences.note("/api2/extjs/nodes/a/qemu/100/status/current?x=1", Clock::now() - time, error);
-  std::string found;
-  for (std::string question : {"nodes", "nodes/a/status", "nodes/a/qemu/100/config"})
-    if (silences.find(question)) found += question + " ";
-  return found;
-}
-
-TEST(Silences, AreToldFromWhatComesOfQuestions) {
-  const auto error = [](auto failure) { return std::make_exception_ptr(failure); };
-  const auto off = error(ClientError::api(595, "no route to host"));
-  EXPECT_EQ(asked_in_vain(2s, error(ClientError::api(500, "no"))), "");
-  EXPECT_EQ(asked_in_vain(2s, off), "nodes/a/status nodes/a/qemu/100/config ");
-  EXPECT_EQ(asked_in_vain(0s, off), "");
-  EXPECT_EQ(asked_in_vain(2s, error(ClientError(ClientError::TimedOut, ""))), "nodes/a/qemu/100/config ");
-  EXPECT_EQ(asked_in_vain(11s, nullptr), "nodes/a/qemu/100/config ");
-}
-
-// The remote went away while somebody waited for an answer.
-TEST(Silences, EndWithTheirRemotes) {
-  server::Silences silences("west");
-  const auto question = Clock::now();
-  silences.note_answer();
-  std::this_thread::sleep_for(3100ms);
-  silences.note("resources", question, std::make_exception_ptr(ClientError::no_answer()));
-  EXPECT_TRUE(silences.find("resources"));
-  silences.note_answer();
-  EXPECT_FALSE(silences.find("resources"));
-}
-
-TEST(Silences, NobodyJoinsAQuestionFromBeforeTheRemoteWasBack) {
-  server::Silences silences("west");
-  const auto question = Clock::now();
-  EXPECT_LT(silences.oldest_to_join(), question);
-  silences.note_answer();
-  const auto later_question = Clock::now();
-  silences.note_answer();
-  EXPECT_GE(silences.oldest_to_join(), question);
-  EXPECT_LE(silences.oldest_to_join(), later_question);
 }
 
 }  // namespace

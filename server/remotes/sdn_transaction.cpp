@@ -136,7 +136,8 @@ Async<std::optional<Reload>> apply(const Locked& at) {
 Async<void> wait_for(const Reload& reload) {
   while (true) {
     co_await async::sleep(kPause);
-    const auto status = co_await reload.at.cluster(vxq::get_node_task_status, reload.task.node, reload.task.text);
+    const vxq::VxqClient cluster = reload.at.cluster.unhurried();  // the reload may cut it off for a while
+    const auto status = co_await cluster(vxq::get_node_task_status, reload.task.node, reload.task.text);
     if (status.status == "running") continue;
     if (status.exitstatus != "OK") throw Error("task did not finish successfully on remote {}", reload.at.remote());
     co_return;

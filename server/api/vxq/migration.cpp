@@ -72,7 +72,7 @@ Async<zek::RemoteUpid> migrate(Parameters guest, RpcEnvironment) {
   logging::info("in-cluster migration requested for remote {} {} {} to node {}", guest.remote, kind.view(), guest.vmid,
                 guest.target);
   const VxqClient cluster = server::connect_to_cluster(guest.remote);
-  if (!guest.node) guest.node = co_await find_guest_node(guest.remote, cluster, guest.vmid);
+  if (!guest.node) guest.node = co_await find_guest_node(guest.remote, cluster, guest.vmid, Purpose::change);
   if (*guest.node == guest.target) throw Error("refusing migration to the same node");
   const auto task = co_await cluster(kMigrate, *guest.node, guest.vmid, guest);
   co_return co_await take_task(guest.remote, task.text, Tracking::on);
@@ -160,7 +160,7 @@ Async<zek::RemoteUpid> migrate_to_other_cluster(Parameters guest, RpcEnvironment
   const std::string secret = zek_config::remote_token(target);
   const VxqClient cluster(server::connect_to_remote(source));
 
-  if (!guest.node) guest.node = co_await find_guest_node(guest.remote, cluster, guest.vmid);
+  if (!guest.node) guest.node = co_await find_guest_node(guest.remote, cluster, guest.vmid, Purpose::change);
   guest.target_endpoint = describe_endpoint(target, choose_node(target, guest.endpoint), secret);
   guest.remove = guest.remove.value_or(false);
   guest.online = guest.online.value_or(false);

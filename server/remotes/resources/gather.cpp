@@ -71,9 +71,9 @@ Async<std::vector<Resource>> fetch_and_store(Remote remote) {
 Async<std::vector<Resource>> join_fetch(Remote remote, Patience patience, Patience::Place place) {
   const auto contact = Contact::with(remote);
   std::shared_ptr<async::Run<std::vector<Resource>>> fetch;
-  co_await patience.wait(contact->silences, kCacheKey, std::move(place), [&](bool) {
-    fetch = contact->questions.join(noted(contact->silences, kCacheKey, fetch_and_store(remote)), kCacheKey,
-                                    contact->silences->oldest_to_join());
+  co_await patience.wait(contact->health, kCacheKey, std::move(place), [&](bool in_vain) {
+    fetch = contact->questions.join(noted(contact->health, kCacheKey, fetch_and_store(remote)), kCacheKey,
+                                    in_vain ? Clock::now() - kPatience / 2 : contact->health->oldest_to_join());
     return fetch->ended;
   });
   co_return fetch->take();
