@@ -1,11 +1,12 @@
 """The firewalls of the clusters: their options and rules, and what is on in the whole fleet."""
 
 import time
+from concurrent.futures import ThreadPoolExecutor
 
 import pytest
 
-from tests.console import CONFIG
-from tests.simulated import hang, reply
+from tests.console import CONFIG, wait_for
+from tests.simulated import hang, reply, slow
 
 
 @pytest.fixture(scope="module")
@@ -49,6 +50,28 @@ def test_options_are_read_and_changed(console, client, fleet, place, firewall, o
 def test_options_go_out_as_clusters_write_them(client, fleet):
     client.put("vxq/remotes/east/nodes/node2/firewall/options", nf_conntrack_helpers="ftp;sip")
     assert fleet[0].firewalls["node2"].options["nf_conntrack_helpers"] == "ftp,sip"
+
+
+def test_all_who_ask_at_once_share_the_answers(console, fleet):
+    clients = [console.client(user) for user in ("root@pam", "eve@zek") * 5]
+    for path, clusters in ("vxq/firewall/status", fleet), ("vxq/remotes/east/firewall/status", fleet[:1]):
+        for cluster in fleet:
+            cluster.faults = {"* GET cluster/resources": slow(1)}
+            cluster.requests.clear()
+        with ThreadPoolExecutor(len(clients)) as people:
+            answers = list(people.map(lambda client: client.get(path), clients))
+        assert all(len(cluster.requested("* GET */qemu/101/firewall/rules")) == 1 for cluster in clusters)
+        assert answers[::2] == answers[:1] * 5 and answers[1::2] == answers[1:2] * 5
+
+    east, path = fleet[0], "vxq/remotes/east/firewall"
+    east.faults = {"* GET nodes/node2/firewall/rules": slow(2)}
+    with ThreadPoolExecutor(1) as people:
+        people.submit(clients[1].get, f"{path}/status")
+        wait_for(lambda: east.requested("* GET nodes/node2/firewall/rules"))
+        for is_on in True, False:
+            clients[0].put(f"{path}/options", enable=int(is_on))
+            assert clients[0].get(f"{path}/status")["status"]["enabled"] == is_on, "his own change"
+    east.faults = {}
 
 
 def statuses(summary: dict) -> dict:

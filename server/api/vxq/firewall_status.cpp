@@ -149,25 +149,30 @@ Async<RemoteFirewallSummary> summarize_remote(std::string id, VxqClient cluster)
   co_return summary;
 }
 
-Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters, server::Patience patience) {
+// A cluster is asked twice about each of its guests, so all who ask `question` at once share what it answers. Whoever
+// has changed something sees it.
+Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters, server::Patience patience,
+                                                        std::string question) {
   const auto summarize = [&](const Remote& remote) {
-    return summarize_remote(remote.id, VxqClient(patience.connect(remote)));
+    const auto contact = server::Contact::with(remote);
+    return contact->questions.get(summarize_remote(remote.id, VxqClient(patience.connect(remote))), question,
+                                  std::max(contact->health->oldest_to_join(), contact->health->last_change.load()));
   };
   std::vector<RemoteFirewallSummary> all;
   for (auto& [cluster, summary] : co_await server::ask_all(std::move(clusters), summarize))
-    all.push_back(summary.value_or(RemoteFirewallSummary{.remote = cluster.id}));
+    all.push_back(summary ? **summary : RemoteFirewallSummary{.remote = cluster.id});
   co_return all;
 }
 
 Async<std::vector<RemoteFirewallSummary>> get_all(NoParameters, RpcEnvironment env) {
   auto clusters = co_await async::blocking(
       [env] { return server::visible_remotes(server::Scope(env, {}), {.type = zek::RemoteType::vxq}); });
-  co_return co_await summarize_all(std::move(clusters), server::Patience());
+  co_return co_await summarize_all(std::move(clusters), server::Patience(), "firewalls of all");
 }
 
 Async<RemoteFirewallSummary> get_of_remote(InRemote at, RpcEnvironment) {
   const Remote remote = server::configured_remote(at.remote, zek::RemoteType::vxq);
-  co_return (co_await summarize_all({remote}, server::Patience::with_one())).front();
+  co_return (co_await summarize_all({remote}, server::Patience::with_one(), "firewalls")).front();
 }
 
 }  // namespace
