@@ -38,13 +38,18 @@ Async<std::vector<Resource>> fetch_cluster(std::string id, vxq::VxqClient cluste
   });
 }
 
+// Asks everything at once, since a slow server takes seconds for each answer.
 Async<std::vector<Resource>> fetch_backup_server(std::string id, dqz::DqzClient server) {
+  const async::Loop loop = co_await boost::asio::this_coro::executor;
+  const auto datastores = async::start(loop, server(dqz::list_dqz_datastores));
+  const auto usages = async::start(loop, server(dqz::get_dqz_datastore_usage));
   std::vector<Resource> resources;
   resources.push_back(dqz_node_resource(id, co_await server(dqz::get_dqz_node_status)));
+  co_await datastores->ended.wait();
   std::map<std::string, dqz::DataStoreConfig> configs;
-  for (auto& config : co_await server(dqz::list_dqz_datastores))
-    configs.insert_or_assign(config.name, std::move(config));
-  for (auto& usage : co_await server(dqz::get_dqz_datastore_usage)) {
+  for (auto& config : datastores->take()) configs.insert_or_assign(config.name, std::move(config));
+  co_await usages->ended.wait();
+  for (auto& usage : usages->take()) {
     auto config = configs.find(usage.store);
     resources.push_back(
         dqz_datastore_resource(id, std::move(usage), config == configs.end() ? nullptr : &config->second));
