@@ -28,8 +28,8 @@ def crowd():
     context.check_hostname, context.verify_mode = False, ssl.CERT_NONE
 
     with ExitStack() as opened:
-        def connect(first_bytes: bytes = b"", tls: bool = True):
-            connection = socket.create_connection(("127.0.0.1", 8443), timeout=30)
+        def connect(first_bytes: bytes = b"", tls: bool = True, address: str = "127.0.0.1"):
+            connection = socket.create_connection(("127.0.0.1", 8443), 30, (address, 0))
             if tls:
                 connection = context.wrap_socket(connection)
             opened.enter_context(connection)
@@ -119,6 +119,7 @@ def test_idle_connections_give_way_when_descriptors_run_short(console, crowd):
         run("setpriv", "--reuid", "www-data", "--regid", "www-data", "--clear-groups", "prlimit", "--pid",
             console.pid("api"), f"--nofile={most}:")
 
+    guest = crowd(address="127.0.0.2")
     limit_descriptors(400)
     try:
         with ThreadPoolExecutor(8) as pool:
@@ -128,5 +129,7 @@ def test_idle_connections_give_way_when_descriptors_run_short(console, crowd):
             newcomer.get("ping")
             newcomer.close()
         assert idle[0].recv(1) == b""
+        guest.sendall(b"GET /api2/json/ping HTTP/1.1\r\nHost: console\r\n\r\n")
+        assert guest.recv(100).startswith(b"HTTP/1.1 200 ")
     finally:
         limit_descriptors(4096)

@@ -1,6 +1,7 @@
 """Both daemons together: what every caller sees of them, whatever the method."""
 
 import contextlib
+import http.client
 import json
 import os
 import signal
@@ -269,7 +270,7 @@ def test_what_a_killed_daemon_was_writing_is_removed(console):
     wait_for(lambda: not any(file.exists() for file in files))
 
 
-def test_silent_remotes_and_name_servers_hold_up_no_stop(console, simulation):
+def test_neither_silence_nor_slow_clients_hold_up_a_stop(console, simulation):
     for name in "silent", "nameless":
         remote = simulation.cluster(name, nodes=3)
         console.client().post("remotes/remote", **remote.registration())
@@ -286,6 +287,9 @@ def test_silent_remotes_and_name_servers_hold_up_no_stop(console, simulation):
         reading = [pool.submit(console.client().request, "GET", path)
                    for path in ("vxq/remotes/silent/options", "vxq/remotes/nameless/options",
                                 "dqz/remotes/vault/datastore/store1/snapshots")]
+        client = http.client.HTTPSConnection("127.0.0.1", 8443, context=ssl._create_unverified_context())
+        slowly = (time.sleep(1) or b" " for _ in range(1000))
+        pool.submit(client.request, "POST", "/api2/json/access/ticket", slowly, {"Content-Length": "1000"})
         time.sleep(1)
         console.stop()  # within 20 s
         for answer in reading:

@@ -250,13 +250,14 @@ def test_rights_end_at_a_remote_and_at_a_guest(console, east):
 
 
 def test_a_change_finds_its_guest_though_who_only_looks_has_given_up(client, console, simulation):
-    busy = simulation.cluster("busy")
+    busy = simulation.cluster("busy", nodes=2)
     client.post("remotes/remote", **busy.registration())
     busy.faults["* GET *"] = slow(12)
     with ThreadPoolExecutor() as pool:
         look = pool.submit(outcome, console.client(timeout=30), "GET", "busy/qemu/100/status")
         wait_for(lambda: busy.requested("* GET cluster/resources*"))
-        change = pool.submit(outcome, console.client(timeout=30), "POST", "busy/qemu/100/stop", {})
+        stop = pool.submit(outcome, console.client(timeout=30), "POST", "busy/qemu/100/stop", {})
+        move = pool.submit(outcome, console.client(timeout=30), "POST", "busy/qemu/100/migrate", {"target": "node2"})
         assert look.result() == (400, "the remote doesn't answer")
-        assert "qmstop:100" in change.result()
+        assert "qmstop:100" in stop.result() and "qmmigrate:100" in move.result()
     busy.faults.clear()

@@ -120,6 +120,7 @@ def test_the_journal_is_read_page_by_page(journal):
         return first, [line.rpartition(" ")[2] for line in lines], last
 
     journal("a", "b", "c")
+    wait_for(lambda: " c\n" in run(PROGRAMS / "quorvex-logcat").stdout)
     time.sleep(1 - time.time() % 1)
     since = int(time.time())
     journal("d", "e")

@@ -44,6 +44,7 @@ def test_people_log_in_as_they_do_there(console, root, server):
     secure = SERVER | {"verify": True, "capath": str(server.certificate)}
     realms = {"plain": SERVER, "upgraded": secure | {"mode": "ldap+starttls"}, "secure": secure | {"mode": "ldaps"},
               "second": secure | {"mode": "ldaps", "server1": "127.0.0.2", "server2": "localhost"},
+              "spare": SERVER | {"server2": "127.0.0.2"},
               "half-dead": SERVER | {"server1": "127.0.0.6", "server2": "localhost"}}
     silent = socket.create_server(("127.0.0.6", 389))
     for name, options in realms.items():
@@ -53,6 +54,7 @@ def test_people_log_in_as_they_do_there(console, root, server):
     cases = [(f"user7@{realm}", "secret-user7", None) for realm in (*realms, "windows")]
     cases += [
         ("user7@secure", "secret-user8", "LDAP operation result: rc=49 (Invalid credentials)"),
+        ("user7@spare", "secret-user8", "LDAP operation result: rc=49 (Invalid credentials)"),
         ("user7@plain", "", "the password is empty"),
         ("user7*@plain", "secret-user7", "user not found"),
         ("user7)(uid=user7@plain", "secret-user7", "user not found"),
@@ -146,6 +148,7 @@ def test_the_company_becomes_known(root, server):
         "userid": "user11@corp", "email": "user11@example.com", "firstname": "Person", "enable": True, "expire": 0}
     assert not [line for line in synchronise(root, "corp")[1] if "user " in line], "nothing has changed"
 
+    root.post("access/users", userid="supplier@corp")  # whose name can't be read, but stands in that of his entry
     root.post("access/users/user3@corp/token/script")
     root.post("access/tfa/user3@corp", type="recovery")
     root.put("access/acl", **{"auth-id": "user3@corp", "path": "/", "role": "Auditor"})
@@ -155,7 +158,7 @@ def test_the_company_becomes_known(root, server):
                      person("newcomer", 5000).replace("\n", "\nchangetype: add\n", 1) + "\n" +
                      person(".profile", 5001).replace("\n", "\nchangetype: add\n", 1))
     end, log = synchronise(root, "corp", **{"remove-vanished": "entry;acl", "enable-new": False})
-    assert end == "WARNINGS: 2" and [line.split(": ")[-1] for line in log if "user" in line] == [
+    assert end == "WARNINGS: 3" and [line.split(": ")[-1] for line in log if "user" in line] == [
         "invalid user name in user id", "creating user newcomer@corp", "the user name '.profile@corp' begins with a dot",
         "deleting user user3@corp"]
     users = {user["userid"]: user for user in root.get("access/users", include_tokens=True)}
@@ -212,7 +215,7 @@ def test_half_a_company_removes_nobody(root, server):
 def test_a_login_that_takes_long_is_asked_for_once(console, root, server):
     """Some directories let people confirm it on their phone first. The other server would ask for that, too."""
     with socket.create_server(("127.0.0.7", 389)) as first, socket.create_server(("127.0.0.8", 389)) as second:
-        pauses = 0, 0, 6  # for the look at the settings, the search for the user, his login
+        pauses = 0, 0, 6, 0, 6, 0  # for the look at the settings, the search for the user, his login; and all once more
         threading.Thread(target=lambda: [relay_some(first, 1_000_000, pause) for pause in pauses]).start()
         assert make_realm(root, "phone", **SERVER | {"server1": "127.0.0.7", "server2": "127.0.0.8"})["success"]
         root.post("access/users", userid="user7@phone")
@@ -220,6 +223,9 @@ def test_a_login_that_takes_long_is_asked_for_once(console, root, server):
         second.setblocking(False)
         with pytest.raises(BlockingIOError):
             second.accept()
+
+        root.put("config/access/ldap/phone", delete=["server2"])
+        assert log_in(console, "user7@phone", "secret-user7").status == 200, "there is no other to turn to"
 
 
 def test_people_log_in_while_name_servers_are_silent(console, root, server):

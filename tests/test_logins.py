@@ -118,7 +118,7 @@ def test_logins_are_refused_without_a_reason(console, users):
     assert "192.0.2.6" not in log
     for (user, _, _, reason), answer in zip(cases, answers):
         assert (answer.status, answer.body) == (401, b"permission check failed."), (user, reason)
-        assert f" user={user} msg={reason}\n" in log
+        assert f" user={user} msg={reason}\n" in log and f" user={user} msg={reason}\n" in console.output
     assert "Your account has expired" in console.output
     answer = log_in(console, "ben@zek", None, {"Cookie": f"ZEKAuthCookie={ben}"})
     assert (answer.status, answer.body) == (400, b"no password provided")
@@ -181,12 +181,14 @@ def test_only_root_gives_the_keys(console, users):
     """The directory above is the API daemon's, who could put others in their place."""
     keys, moved = CONFIG / "auth", CONFIG / "moved"
     keys.rename(moved)
-    run("cp", "--recursive", moved, keys)
-    run("chown", "--recursive", "www-data", keys)
-    refused = console.client().request("GET", "version")
-    shutil.rmtree(keys)
+    for foreign in keys, keys / "authkey.pub":
+        run("cp", "--archive", moved, keys)
+        shutil.chown(foreign, "www-data")
+        refused = console.client().request("GET", "version")
+        shutil.rmtree(keys)
+        assert refused.status == 401, foreign
     moved.rename(keys)
-    assert refused.status == 401 and console.client().request("GET", "version").status == 200
+    assert console.client().request("GET", "version").status == 200
 
 
 def test_pages_of_others_log_nobody_in(console, users):

@@ -57,6 +57,11 @@ def test_a_remote_lives_from_its_password_to_its_tokens_removal(client, console,
     assert call("PUT", entry, {"token": " "})["success"]
     assert call("GET", f"{entry}/version")["success"]
 
+    twin = {name: value for name, value in given.items() if name != "create-token"}
+    assert call("POST", "remotes/remote", twin | {"id": "twin", "authid": token, "token": secret})["success"]
+    assert call("DELETE", "remotes/remote/twin", **{"delete-token": 1})["success"]
+    assert token in remote.tokens, "the other entry needs it"
+
     remote.faults["* DELETE *"] = reply(b'{"success":0,"message":"not today"}')
     assert call("DELETE", entry, **{"delete-token": 1})["message"] == (
         "error deleting token: api error (status = 400: not today)")

@@ -211,7 +211,7 @@ def test_dead_hanging_and_lying_remotes_harm_only_themselves(console, client, fl
 
     everything |= dict.fromkeys(lies, "api returned unexpected data - failed to parse api response")
     everything["strange"] = "guest/1 node/n storage/n/s"
-    for most_seconds in (15, 5, 5):  # only the first who asks waits long for the silent ones
+    for most_seconds in (15, 5, 15):  # who asks first, or a minute after the others, waits for the silent ones
         start = time.monotonic()
         found = shown(client, **{"max-age": 0})
         assert time.monotonic() - start < most_seconds

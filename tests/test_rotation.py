@@ -6,6 +6,7 @@ import re
 import signal
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 from urllib.parse import quote
 
@@ -103,7 +104,12 @@ def test_a_flood_washes_no_change_away(console, client):
         for _ in range(1000):
             assert sender.request(method, path, {}).status == status
         sender.close()
+    with ThreadPoolExecutor(400) as strangers:
+        headers = {"Cookie": "__Host-ZEKAuthCookie=none"}
+        answers = strangers.map(lambda i: log_in(console, f"stranger{i}@zek", None, headers).status, range(700))
+        assert set(answers) == {401}
     assert log_in(console, "idle@zek", "wrong").status == 401
+    console.client("idle@zek").request("DELETE", "access/users/busy@zek")
     busy = console.client("busy@zek")
     for _ in range(400):
         busy.put("config/notes", notes="new")
@@ -118,15 +124,16 @@ def test_a_flood_washes_no_change_away(console, client):
     assert lines.count("/ping") < 700 and left_out in lines
     assert lines.count("/idle@zek") < 700 and " more lines of idle@zek were left out\n" in lines
     assert 0 < console.output.count("GET /nothing: 404") < 700 and left_out in console.output
-    for own in " user=idle@zek msg=", "/nothing-of-busy: 404":
+    assert console.output.count(" user=stranger") < 700, "whoever invents names is still the same"
+    for own in " user=idle@zek msg=", "idle@zek may not DELETE", "/nothing-of-busy: 404":
         assert own in console.output, "it came from the same address"
-    before = log.stat().st_size
+    before, told = log.stat().st_size, len(console.output)
     sender = console.client(None)
     for _ in range(700):  # more than two minutes have room for
-        sender.get("ping")
+        sender.request("GET", "/nothing")
     sender.close()
-    assert "/ping" in log.read_text()[before:], "the last minute counts no more"
-    wait_for(lambda: " were left out\n" in log.read_text()[before:], 65)
+    assert "/nothing" in log.read_text()[before:], "the last minute counts no more"
+    wait_for(lambda: left_out in log.read_text()[before:] and left_out in console.output[told:], 65)
 
 
 def test_rotation_is_due_once_a_day(console):

@@ -75,6 +75,12 @@ def test_a_lost_file_brings_no_session_back(console, client):
         session = begin_session(console, "guest", "secret-new")
         assert console.client(None).request("GET", "version", headers=session).status == 200, damage
         assert console.client(None).request("GET", "version", headers=ended).status == 401, damage
+    kept = file.rename(file.with_name("kept"))
+    file.mkdir()  # it can't be read, as where descriptors run short
+    refused = console.client(None).request("GET", "version", headers=session)
+    file.rmdir()
+    kept.rename(file)
+    assert refused.status == 503 and console.client(None).request("GET", "version", headers=session).status == 200
 
 
 def test_a_deletion_that_broke_off_leaves_nothing_to_the_next_one(console, client):

@@ -68,6 +68,7 @@ def test_what_comes_back_from_a_backup_can_be_used():
     console = Console(tempfile.TemporaryFile())
     console.start()
     console.client().put("config/notes", notes="ours")
+    console.client().post("access/users", userid="ann@zek", password="secret-ann")
     console.stop()
     places, key = (CONFIG, STATE, CACHE, LOGS), CONFIG / "auth/authkey.key"
     for damage in (("chown", "-R", "www-data:", *places), ("chown", "-R", "root:", *places),
@@ -78,7 +79,7 @@ def test_what_comes_back_from_a_backup_can_be_used():
         run(*damage)
         run("sh", "-c", f"PATH={PROGRAMS}:$PATH\n" + "\n".join(commands[:-1]))
         assert (key.read_text() != known) == ("www-data:" in damage), "the API daemon could have signed with its own"
-        assert key.stat().st_mode & 0o777 == 0o600
+        assert {file.stat().st_mode & 0o777 for file in (key, CONFIG / "access/shadow.json")} == {0o600}
         console.start()
         client = console.client()
         assert client.get("config/notes") == "ours"

@@ -302,6 +302,18 @@ TEST(Async, SharedWorkMayAtOnceShareOther) {
   EXPECT_EQ(async::run(count_down(shared, 2)), 2);
 }
 
+Async<bool> joins(std::chrono::steady_clock::time_point oldest) {
+  async::Shared shared;
+  const auto first = shared.join(async::sleep(50ms), "");
+  const auto second = shared.join(async::sleep(0ms), "", oldest);
+  co_await first->ended.wait();
+  co_return second == first;
+}
+TEST(Async, NobodyJoinsWhatIsTooOldForHim) {
+  EXPECT_TRUE(async::run(joins(std::chrono::steady_clock::now() - 1h)));
+  EXPECT_FALSE(async::run(joins(std::chrono::steady_clock::now() + 1h)));
+}
+
 Async<void> wait_and_count(async::Latch latch, std::atomic<int>& count) {
   co_await latch.wait();
   ++count;

@@ -148,5 +148,14 @@ TEST_F(ApiClientTest, SaysWhatWentWrong) {
   });
 }
 
+TEST_F(ApiClientTest, TellsThatAnAnswerStillComes) {
+  with_node([](NodeAddress node) -> Async<void> {
+    ApiClient client(kVxq, node, {});
+    const LatestPiece latest = no_piece_yet();
+    co_await async::race(client.read("/endless", latest), async::sleep(500ms));
+    EXPECT_NE(*latest, *no_piece_yet());
+  });
+}
+
 }  // namespace
 }  // namespace client

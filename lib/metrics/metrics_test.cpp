@@ -312,7 +312,7 @@ TEST(SeriesStore, MakesRoomForNewSeries) {
   last_write_time(file(4), now - std::chrono::days(5));
   last_write_time(file(5), now - std::chrono::days(3 + 366));
   store.remove_old({"vxq/r"}, now);
-  for (int i : {3, 6, 99'999}) EXPECT_TRUE(exists(file(i))) << i;
+  for (int i : {10, 99'999}) EXPECT_TRUE(exists(file(i))) << i;
   EXPECT_FALSE(exists(file(5)));
 }
 

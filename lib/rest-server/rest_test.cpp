@@ -4,6 +4,7 @@
 #include <chrono>
 #include <gmock/gmock.h>
 
+#include "async/party.hpp"
 #include "json/writer.hpp"
 #include "rest-server/pipeline.hpp"
 #include "schema/secret.hpp"
@@ -44,6 +45,7 @@ Guest show(Guest guest, RpcEnvironment env) {
   if (guest.note == "replace") env.set_result_attribute("data", 42);
   if (guest.note == "fail") throw Error::http(503, "not now");
   if (guest.note == "break") throw Error("broken");
+  if (guest.note == "party") guest.note = async::current_party();
   return guest;
 }
 
@@ -81,8 +83,8 @@ struct Users : router::UserInfo {
 Async<std::optional<Caller>> check_auth(const http::Request& request) {
   const std::string* cookie = request.headers.find("Cookie");
   if (!cookie) co_return std::nullopt;
-  if (*cookie != "eve") throw Error("bad ticket");
-  co_return Caller{"eve@pam", std::make_shared<Users>()};
+  if (!cookie->starts_with("eve")) throw Error("bad ticket");
+  co_return Caller{"eve@pam" + cookie->substr(3), std::make_shared<Users>()};
 }
 
 Async<http::Response> privileged_daemon(http::Request request) {
@@ -126,6 +128,11 @@ class Rest : public testing::Test {
 };
 
 constexpr std::string_view kJson = "application/json", kForm = "application/x-www-form-urlencoded";
+
+TEST_F(Rest, TokensCountForTheirOwner) {
+  EXPECT_THAT(ask({.target = "/api2/json/guests/101?note=party", .headers = {{"Cookie", "eve!token"}}}),
+              HasSubstr(R"("note":"eve@pam")"));
+}
 
 TEST_F(Rest, AnswersRequests) {
   struct {

@@ -230,7 +230,7 @@ Async<void> lose_uplink() {
     const auto [found, seconds] = co_await list();
     EXPECT_EQ(found, 0u);
     EXPECT_LT(seconds, most_seconds);
-    co_await async::sleep(5s);
+    co_await async::sleep(40s);
   }
   EXPECT_LE(Node::most_looks, 100);
   for (const auto& remote : fleet) remote->set_all(kWell);
@@ -258,8 +258,11 @@ Async<void> take_time() {
   EXPECT_LT(slow->nodes[0]->asked, 12);
 
   const Remote reloading({{.time = 15s}});
-  EXPECT_EQ(co_await ask(std::make_shared<client::UnhurriedRequester>(reloading.whole)), "a");
+  const auto unhurried = std::make_shared<client::UnhurriedRequester>(reloading.whole);
+  EXPECT_EQ(co_await ask(unhurried), "a");
   EXPECT_EQ(co_await ask(reloading.whole), kNobody);
+  reloading.nodes[0]->mood = kWell;  // nobody knows it yet
+  EXPECT_EQ(co_await ask(unhurried), "a");
 }
 
 // Node b has no quorum: it answers lists while the other one is slow or off, but can't change anything.
