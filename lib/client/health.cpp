@@ -72,7 +72,7 @@ void Health::note(std::string_view question, Clock::time_point start, const std:
   const auto* failure = find_error<ClientError>(error);
   if (error && !failure) return;  // that was our own fault
   const auto time = Clock::now() - start;
-  if (failure && time > kPatience + kTurn) return;  // by now everybody has given it up, and may know better
+  if (time > kPatience + kTurn) return;  // by now everybody has given it up, and may know better
   const auto [node, whole] = parts_of(question);
   if (time > kTurn && failure && note_failure(start, *failure)) return;
   std::unique_lock lock(mutex_);

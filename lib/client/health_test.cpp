@@ -32,7 +32,7 @@ TEST(Health, KnowsWhatIsAskedInVain) {
   EXPECT_EQ(asked_in_vain(2s, off), "nodes/a/status nodes/a/qemu/100/config ");
   EXPECT_EQ(asked_in_vain(0s, off), "");
   EXPECT_EQ(asked_in_vain(2s, error(ClientError(ClientError::TimedOut, ""))), "nodes/a/qemu/100/config ");
-  EXPECT_EQ(asked_in_vain(11s, nullptr), "nodes/a/qemu/100/config ");
+  EXPECT_EQ(asked_in_vain(10100ms, nullptr), "nodes/a/qemu/100/config ");
 }
 
 }  // namespace

@@ -84,8 +84,9 @@ Async<T> MultiClient::ask_next(Question<T>& question, bool is_beside_another) {
     const auto& [host, client] = nodes_[*node];
     const bool is_away = away.contains(host);
     if (is_away) look_for_signs(co_await boost::asio::this_coro::executor);  // perhaps a better one is back
-    if (question.refusal && is_away) break;
+    if (question.refusal && is_away && health_->last_answer(host) < question.start - kPatience) break;
     question.left[*node] = Clock::time_point::max();
+    const auto begin = Clock::now();
     std::optional<T> answer;
     try {
       if (question.reads) {
@@ -106,7 +107,8 @@ Async<T> MultiClient::ask_next(Question<T>& question, bool is_beside_another) {
       if (is_away) co_await report(*node, std::nullopt);
       question.is_settled = answer || question.refusal || !is_doubtful(*failure);
       const bool is_better = answer || is_beside_another;  // than one that says nothing
-      if (question.is_settled && is_better) current_ = *node;
+      const bool was_slow = question.reads && Clock::now() - begin > kPatience;
+      if (question.is_settled && is_better) current_ = *node + was_slow;  // another one may be quicker
       if (answer) co_return std::move(*answer);
       if (!question.reads || question.is_settled) break;
       question.refusal = failure;

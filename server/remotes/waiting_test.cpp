@@ -185,6 +185,10 @@ TEST(Waiting, FindsWhoIsBack) {
   EXPECT_EQ(async::testing::run_jumping(lists_after({kSilent, kSilent}, {kSilent, kSlow}, 14s)), "b 4, b 4");
   EXPECT_EQ(async::testing::run_jumping(lists_after({kSilent}, {kWell}, 600s)), "a 0, a 0");
   EXPECT_EQ(async::testing::run_jumping(lists_after({kOff, kWell}, {kWell, kRefuses}, 0s)), "b refuses 0, a 0");
+  // While the first list is made, the last answer comes that was asked for in the bad time.
+  const Mood drips{.long_answer = 24s};
+  EXPECT_EQ(async::testing::run_jumping(lists_after({drips}, {{.time = 600ms}}, 14500ms)), kNobody + " 0, a 1");
+  EXPECT_EQ(async::testing::run_jumping(lists_after({drips, kWell}, {drips, kWell}, 10s)), "b 0, b 0");
 }
 
 // Two nodes take turns to be well: how many lists of five minutes lack them, and how long the longest takes.
@@ -275,6 +279,8 @@ Async<void> ask_beside_lost_quorum() {
     EXPECT_EQ((co_await ask(remote.whole)).size(), 1u);
     co_await async::sleep(1s);
     EXPECT_EQ((co_await remote.whole->call("POST", "/", {})).body, "a");
+    remote.nodes[0]->mood = kRefuses;
+    EXPECT_EQ(co_await ask(remote.whole), "b");
   }
 }
 
