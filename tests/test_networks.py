@@ -70,6 +70,15 @@ def refuse(message: str, status: int = 500):
     return reply(b'{"success":0,"data":null,"status":%d,"message":"%s"}' % (status, message.encode()))
 
 
+def refuse_once(message: str, status: int):
+    """A reload cuts its node off for a while, and others say so."""
+    refusals = [refuse(message, status)]
+
+    async def fault(request, act):
+        return await refusals.pop()(request, act) if refusals else act()
+    return fault
+
+
 async def end_badly(request, act):
     answer = json.loads(act().body)
     answer["data"] |= {"status": "stopped", "exitstatus": "command 'ifreload -a' failed"}
@@ -104,6 +113,8 @@ UNLOCK = "could not rollback and unlock configuration for remote north - configu
     ({"GET nodes/*/tasks/*/status": end_badly}, "failed to apply configuration on at least one remote",
      dict.fromkeys(NONE, "running"),
      ["could not reload configuration on remote north: task did not finish successfully on remote north"]),
+    ({"GET nodes/*/tasks/*/status": refuse_once("no route to host", 595)}, "OK", dict.fromkeys(NONE, "running"),
+     ["successfully reloaded configuration on remote north"]),
     ({"GET nodes/*/tasks/*/status": refuse("no")}, "failed to apply configuration on at least one remote",
      dict.fromkeys(NONE, "running"),
      ["could not reload configuration on remote north: api error (status = 500: no)"]),

@@ -14,7 +14,8 @@ using vxq::VxqClient;
 namespace server {
 namespace {
 
-constexpr auto kPause = 3s;  // before each question whether a reload still runs
+constexpr auto kPause = 3s;    // before each question whether a reload still runs
+constexpr auto kCutOff = 60s;  // the longest time for which it may cut its node off
 
 struct Locked {
   SdnEdit edit;
@@ -134,13 +135,19 @@ Async<std::optional<Reload>> apply(const Locked& at) {
 }
 
 Async<void> wait_for(const Reload& reload) {
+  const VxqClient cluster = reload.at.cluster.unhurried();
+  auto last_answer = Clock::now();
   while (true) {
     co_await async::sleep(kPause);
-    const vxq::VxqClient cluster = reload.at.cluster.unhurried();  // the reload may cut it off for a while
-    const auto status = co_await cluster(vxq::get_node_task_status, reload.task.node, reload.task.text);
-    if (status.status == "running") continue;
-    if (status.exitstatus != "OK") throw Error("task did not finish successfully on remote {}", reload.at.remote());
-    co_return;
+    try {
+      const auto status = co_await cluster(vxq::get_node_task_status, reload.task.node, reload.task.text);
+      last_answer = Clock::now();
+      if (status.status == "running") continue;
+      if (status.exitstatus != "OK") throw Error("task did not finish successfully on remote {}", reload.at.remote());
+      co_return;
+    } catch (const ClientError& error) {  // other nodes say so while it is cut off
+      if (error.api_status < ClientError::kNodeIsAway || Clock::now() - last_answer > kCutOff) throw;
+    }
   }
 }
 
