@@ -1,5 +1,6 @@
 """Guests of the hypervisor clusters, their nodes and their tasks, seen and acted on through the console."""
 
+import asyncio
 import re
 import shutil
 from concurrent.futures import ThreadPoolExecutor
@@ -261,3 +262,23 @@ def test_a_change_finds_its_guest_though_who_only_looks_has_given_up(client, con
         assert look.result() == (400, "the remote doesn't answer")
         assert "qmstop:100" in stop.result() and "qmmigrate:100" in move.result()
     busy.faults.clear()
+
+
+def test_a_guest_that_has_moved_is_found_though_others_wait_for_an_older_list(client, console, simulation):
+    large = simulation.cluster("large", nodes=2)
+    client.post("remotes/remote", **large.registration())
+
+    async def take_long(request, act):
+        answer = act()
+        await asyncio.sleep(3)
+        return answer
+
+    task = client.post("vxq/remotes/large/qemu/100/migrate", target="node2", node="node1")
+    large.faults["* GET cluster/resources"] = take_long
+    with ThreadPoolExecutor() as pool:
+        other = pool.submit(outcome, console.client(), "POST", "large/qemu/101/stop", {})
+        wait_for(lambda: large.requested("* GET cluster/resources"))
+        assert client.get(f"vxq/remotes/large/tasks/{quote(task, safe='')}/status", wait=1)["exitstatus"] == "OK"
+        assert "node2" in outcome(client, "POST", "large/qemu/100/stop", {})
+        assert "qmstop:101" in other.result()
+    client.delete("remotes/remote/large")

@@ -50,6 +50,7 @@ class Health {
 
   const std::string remote;
   std::atomic<Clock::time_point> last_change;  // that was made through this console
+  std::atomic<Clock::time_point> last_move;    // of a guest to another node whose end somebody was told
 
  private:
   mutable std::mutex mutex_;

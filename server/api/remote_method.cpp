@@ -24,8 +24,8 @@ Async<std::string> find_guest_node(std::string remote, VxqClient cluster, std::u
   const std::string question = (purpose == Purpose::change ? "guests for changes " : "guests ") + endpoint;
   const auto contact = server::Contact::with(server::configured_remote(remote, zek::RemoteType::vxq));
   for (int attempt = 0; attempt < 2; ++attempt) {
-    const auto nodes =
-        co_await contact->questions.get(list_guest_nodes(cluster), question, contact->health->oldest_to_join());
+    const auto oldest = std::max(contact->health->oldest_to_join(), contact->health->last_move.load());
+    const auto nodes = co_await contact->questions.get(list_guest_nodes(cluster), question, oldest);
     if (const auto found = nodes->find(vmid); found != nodes->end()) co_return found->second;
   }
   throw Error::http(404, "no such vmid");

@@ -13,9 +13,17 @@ class ClusterTask {
   static constexpr auto kType = zek::RemoteType::vxq;
 
   ClusterTask(std::string_view remote, const zek::RemoteUpid& task)
-      : node_(task.vxq_upid().node), upid_(task.upid), cluster_(server::connect_to_cluster(remote)) {}
+      : node_(task.vxq_upid().node),
+        upid_(task.upid),
+        cluster_(server::connect_to_cluster(remote)),
+        health_(server::Contact::with(server::configured_remote(remote, kType))->health) {}
 
-  Async<vxq::TaskStatus> status() const { return cluster_(vxq::get_node_task_status, node_, upid_); }
+  // Whoever is told that his guest has moved finds it where it is now.
+  Async<vxq::TaskStatus> status() const {
+    auto found = co_await cluster_(vxq::get_node_task_status, node_, upid_);
+    if (!runs(found) && found.type.contains("migrate")) health_->last_move = server::Clock::now();
+    co_return found;
+  }
   static bool runs(const vxq::TaskStatus& status) { return status.status == "running"; }
   auto log(vxq::LogQuery part) const { return cluster_(vxq::get_node_task_log, node_, upid_, part); }
   Async<void> stop() const { return cluster_(vxq::stop_node_task, node_, upid_); }
@@ -23,6 +31,7 @@ class ClusterTask {
  private:
   std::string node_, upid_;
   VxqClient cluster_;
+  std::shared_ptr<client::Health> health_;
 };
 
 Async<std::vector<vxq::ListTasksResponse>> list_tasks(InNodes parameters, RpcEnvironment env) {
