@@ -8,6 +8,7 @@ import signal
 import socket
 import ssl
 import subprocess
+import threading
 import time
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
@@ -298,18 +299,26 @@ def test_neither_silence_nor_slow_clients_hold_up_a_stop(console, simulation):
     console.start()
 
 
+def know_no_ipv4_address(name_server: socket.socket) -> None:
+    """As one does that can't ask others any more, but remembers that there is no IPv6 address."""
+    while True:
+        question, sender = name_server.recvfrom(512)
+        is_ipv6 = question[-3] == 28
+        name_server.sendto(question[:2] + (b"\x81\x80" if is_ipv6 else b"\x81\x82") + question[4:], sender)
+
+
 def test_remotes_are_reached_while_name_servers_fail(client, simulation):
     cluster, hosts = simulation.cluster("named"), Path("/etc/hosts")
     node = cluster.nodes[0]
     hosts.write_text(f"{node.host} node.example.org\n")
-    Path("/etc/resolv.conf").write_text("nameserver 127.0.0.53\n")
     client.post("remotes/remote", **cluster.registration() | {"nodes": [node.url.replace(node.host, "node.example.org")]})
     client.get("vxq/remotes/named/options")
     hosts.write_text("")
-    with socket.socket(type=socket.SOCK_DGRAM) as name_server:
-        for silent in False, True:
-            if silent:
-                name_server.bind(("", 53))
+    with socket.socket(type=socket.SOCK_DGRAM) as forgetful, socket.socket(type=socket.SOCK_DGRAM) as silent:
+        forgetful.bind(("127.0.0.54", 53)), silent.bind(("127.0.0.55", 53))
+        threading.Thread(target=know_no_ipv4_address, args=[forgetful], daemon=True).start()
+        for name_server in "127.0.0.53", "127.0.0.54", "127.0.0.55":
+            Path("/etc/resolv.conf").write_text(f"nameserver {name_server}\n")
             node.refuse(), node.serve()  # which drops all connections
             start = time.monotonic()
             client.get("vxq/remotes/named/options")

@@ -39,7 +39,8 @@ std::vector<Address> look_up(const std::string& host) {
   addrinfo* found = nullptr;
   const addrinfo wanted{.ai_socktype = SOCK_STREAM};
   const int failed = ::getaddrinfo(host.c_str(), nullptr, &wanted, &found);
-  if (failed == EAI_NONAME || failed == EAI_NODATA) throw NoSuchHost("{}", ::gai_strerror(failed));
+  // "No address" proves nothing: a name server that can't ask others may still remember that there is no IPv6 address.
+  if (failed == EAI_NONAME) throw NoSuchHost("{}", ::gai_strerror(failed));
   if (failed) throw Error("{}", ::gai_strerror(failed));
   const std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(found, ::freeaddrinfo);
   std::vector<Address> addresses;

@@ -26,7 +26,7 @@ struct NoSuchHost : Error {
 };
 
 // The addresses of a host, the best one first, without a port. Blocks for as long as its name servers are silent, and
-// throws what the system says about the name: as NoSuchHost where it has no address, and not only now.
+// throws what the system says about the name: as NoSuchHost where it doesn't exist.
 std::vector<Address> look_up(const std::string& host);
 
 }  // namespace sys
