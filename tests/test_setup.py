@@ -74,6 +74,7 @@ def test_what_comes_back_from_a_backup_can_be_used():
     for damage in (("chown", "-R", "www-data:", *places), ("chown", "-R", "root:", *places),
                    ("find", *places, "-type", "f", "-exec", "chown", "root:", "{}", "+"),
                    ("find", *places, "-type", "d", "-exec", "chmod", "700", "{}", "+"),
+                   ("find", *places, "-type", "f", "-exec", "chmod", "600", "{}", "+"),
                    ("chmod", "-R", "755", CONFIG)):
         known = key.read_text()
         run(*damage)
