@@ -7,6 +7,7 @@ import tempfile
 from pathlib import Path
 
 from tests.console import CACHE, CONFIG, LOGS, PROGRAMS, RUN, STATE, Console, clear, run
+from tests.simulated.remote import Task
 
 EXPECTED = {
     CONFIG: "1770 www-data:www-data",
@@ -88,6 +89,38 @@ def test_what_comes_back_from_a_backup_can_be_used():
         client.put("access/users/root@pam", comment="ours")
         client.close()
         console.stop()
+
+
+def test_a_backup_brings_its_tasks_to_a_new_host(simulation):
+    clear()
+    console, tasks, remotes = Console(tempfile.TemporaryFile()), CACHE / "remote-tasks", CONFIG / "remotes.cfg"
+    east = simulation.cluster("east")
+    console.start()
+    client = console.client()
+    client.post("remotes/remote", **east.registration())
+    for age in 3600, 0:
+        task = Task(east, "node1", "vzdump", "100", "root@pam")
+        task.starttime -= age
+        task.upid = east.upid(task)
+        task.end()
+        east.tasks.append(task)
+    client.end_of(client.post("remotes/tasks/refresh"))
+    console.run_job("remote-task-archives")
+    known = client.get("remotes/tasks/list")
+    assert len(known) == 2
+    client.close()
+    console.stop()
+    run("tar", "-cf", "/run/backup.tar", tasks, remotes)
+    run("rm", "-r", tasks, remotes)
+    console.start()
+    console.run_job("remote-task-archives")
+    console.stop()
+    run("tar", "-xf", "/run/backup.tar", "-C", "/")
+    console.start()
+    client = console.client()
+    assert client.get("remotes/tasks/list") == known
+    client.close()
+    console.stop()
 
 
 def test_api_daemon_refuses_a_wrong_start():

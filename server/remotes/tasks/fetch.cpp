@@ -115,6 +115,8 @@ Async<void> keep_task_archives() {
   return async::blocking([] {
     logging::debug("checking if remote task archive should be rotated");
     const WritableTaskCache cache;
+    // New archives before the first task would hide those of a backup that is unpacked there.
+    if (!std::filesystem::exists(cache.file("journal"))) return;
     create_initial_archives(cache, sys::epoch_i64());
     if (rotate_task_archives(cache, sys::epoch_i64())) logging::info("rotated remote task archive");
     apply_task_journal(cache);
