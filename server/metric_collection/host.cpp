@@ -5,6 +5,7 @@
 #include "logging/log.hpp"
 #include "network/links.hpp"
 #include "server/metric_collection/store.hpp"
+#include "server/remotes/silence.hpp"
 #include "sys/read.hpp"
 #include "sys/statistics.hpp"
 #include "sys/time.hpp"
@@ -98,11 +99,13 @@ const network::LinkTable& known_links() {
 
 std::vector<HostValue> collect_local_metrics(const std::string& root) {
   std::vector<HostValue> values;
-  const auto attempt = [](std::string_view failure, auto&& read) {
+  static Failures failures;  // some hosts never have all of them
+  const auto attempt = [](const std::string& failure, auto&& read) {
     try {
       read();
+      failures.end(failure);
     } catch (const Error& error) {
-      logging::error("{}: {}", failure, chain(error));
+      logging::log(failures.begin(failure, std::current_exception()), "{}: {}", failure, chain(error));
     }
   };
   const auto add = [&](std::initializer_list<HostValue> more) { values.insert(values.end(), more); };
