@@ -70,12 +70,12 @@ def refuse(message: str, status: int = 500):
     return reply(b'{"success":0,"data":null,"status":%d,"message":"%s"}' % (status, message.encode()))
 
 
-def refuse_once(message: str, status: int):
-    """A reload cuts its node off for a while, and others say so."""
-    refusals = [refuse(message, status)]
+def cut_off_for_a_while():
+    """As a reload does it with its own node: another one says so, then nobody answers."""
+    faults = [refuse("no route to host", 595), break_off(), break_off()]
 
     async def fault(request, act):
-        return await refusals.pop()(request, act) if refusals else act()
+        return await faults.pop(0)(request, act) if faults else act()
     return fault
 
 
@@ -113,8 +113,8 @@ UNLOCK = "could not rollback and unlock configuration for remote north - configu
     ({"GET nodes/*/tasks/*/status": end_badly}, "failed to apply configuration on at least one remote",
      dict.fromkeys(NONE, "running"),
      ["could not reload configuration on remote north: task did not finish successfully on remote north"]),
-    ({"GET nodes/*/tasks/*/status": refuse_once("no route to host", 595)}, "OK", dict.fromkeys(NONE, "running"),
-     ["successfully reloaded configuration on remote north"]),
+    ({"GET nodes/*/tasks/*/status": cut_off_for_a_while()}, ("OK", "WARNINGS: 1"),  # that the node can't be reached
+     dict.fromkeys(NONE, "running"), ["successfully reloaded configuration on remote north"]),
     ({"GET nodes/*/tasks/*/status": refuse("no")}, "failed to apply configuration on at least one remote",
      dict.fromkeys(NONE, "running"),
      ["could not reload configuration on remote north: api error (status = 500: no)"]),

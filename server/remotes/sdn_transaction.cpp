@@ -145,8 +145,8 @@ Async<void> wait_for(const Reload& reload) {
       if (status.status == "running") continue;
       if (status.exitstatus != "OK") throw Error("task did not finish successfully on remote {}", reload.at.remote());
       co_return;
-    } catch (const ClientError& error) {  // other nodes say so while it is cut off
-      if (error.api_status < ClientError::kNodeIsAway || Clock::now() - last_answer > kCutOff) throw;
+    } catch (const ClientError&) {  // nobody answers while it is cut off, or other nodes say so
+      if (!is_silence(std::current_exception()) || Clock::now() - last_answer > kCutOff) throw;
     }
   }
 }
