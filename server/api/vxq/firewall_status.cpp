@@ -149,14 +149,14 @@ Async<RemoteFirewallSummary> summarize_remote(std::string id, VxqClient cluster)
   co_return summary;
 }
 
-// A cluster is asked twice about each of its guests, so all who ask `question` at once share what it answers. Whoever
-// has changed something sees it.
+// A cluster is asked twice about each of its guests, which may take a minute: whoever asks `question` meanwhile shares
+// what it answers. Whoever has changed something sees it.
 Async<std::vector<RemoteFirewallSummary>> summarize_all(std::vector<Remote> clusters, server::Patience patience,
                                                         std::string question) {
   const auto summarize = [&](const Remote& remote) {
     const auto contact = server::Contact::with(remote);
     return contact->questions.get(summarize_remote(remote.id, VxqClient(patience.connect(remote))), question,
-                                  std::max(contact->health->oldest_to_join(), contact->health->last_change.load()));
+                                  contact->health->last_change);
   };
   std::vector<RemoteFirewallSummary> all;
   for (auto& [cluster, summary] : co_await server::ask_all(std::move(clusters), summarize))
