@@ -48,8 +48,10 @@ Clock::time_point Health::last_answer() const {
 }
 
 bool Health::note_failure(Clock::time_point start, const ClientError& failure) {
+  // Who gave up waiting before can't tell a silent remote from a slow one.
+  const Clock::duration least = failure.kind == ClientError::TimedOut ? kPatience / 2 : kTurn;
   const std::lock_guard lock(mutex_);
-  if (last_answer_ > start || Clock::now() - start <= kTurn) return false;
+  if (last_answer_ > start || Clock::now() - start <= least) return false;
   if (!silence_) wanted_ = Clock::now();
   silence_ = failure;
   return true;

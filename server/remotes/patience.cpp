@@ -78,7 +78,7 @@ Async<void> Patience::wait(std::shared_ptr<client::Health> health, std::string q
   if (answered.is_set()) co_return;
   if (in_vain) std::rethrow_exception(in_vain);
   const auto no_answer = std::make_exception_ptr(client::ClientError::no_answer());
-  health->note(question, start, no_answer);
+  if (!is_late) health->note(question, start, no_answer);
   std::rethrow_exception(no_answer);
 }
 

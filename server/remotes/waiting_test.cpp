@@ -261,6 +261,13 @@ Async<void> take_time() {
   co_await lists(slow, 20);
   EXPECT_LT(slow->nodes[0]->asked, 12);
 
+  // A list with little time left can't tell a slow remote from a silent one; others wait for it all the same.
+  for (const milliseconds left : {0s, 4s}) {
+    const Remote other({{.time = 4500ms}});
+    EXPECT_EQ(co_await ask(Patience(left).connect(other.contact, other.whole)), kNobody);
+    EXPECT_EQ(co_await ask(other.whole), "a");
+  }
+
   const Remote reloading({{.time = 15s}});
   const auto unhurried = std::make_shared<client::UnhurriedRequester>(reloading.whole);
   EXPECT_EQ(co_await ask(unhurried), "a");
