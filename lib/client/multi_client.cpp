@@ -201,8 +201,10 @@ Async<std::optional<ClientError>> find_failure(std::shared_ptr<StreamRequester> 
 }
 
 void MultiClient::look_for_signs(const async::Loop& loop) {
-  for (std::size_t look = 0; look < looks_.size(); ++look)
-    if (!looks_[look].exchange(true)) async::spawn(loop, look_for_sign(shared_from_this(), look));
+  for (std::size_t look = 0; look < looks_.size(); ++look) {
+    const bool is_known = Clock::now() - health_->last_answer(nodes_[look % nodes_.size()].host) < kTurn;
+    if (!is_known && !looks_[look].exchange(true)) async::spawn(loop, look_for_sign(shared_from_this(), look));
+  }
 }
 
 Async<void> MultiClient::look_for_sign(std::shared_ptr<MultiClient> remote, std::size_t look) {

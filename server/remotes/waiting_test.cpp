@@ -51,7 +51,7 @@ struct Node : client::StreamRequester {
     const bool is_version = path.ends_with("version");
     const Open here(is_version ? looks : questions), everywhere(is_version ? all_looks : all_questions);
     most_looks = std::max(most_looks, all_looks);
-    if (!is_version) ++asked;
+    ++(is_version ? looked : asked);
     try {
       co_return co_await async::with_time_limit(60s, answer(path, latest));
     } catch (const async::TimedOut&) {
@@ -67,7 +67,7 @@ struct Node : client::StreamRequester {
 
   const std::string host;
   Mood mood;
-  int asked = 0, questions = 0, looks = 0;
+  int asked = 0, looked = 0, questions = 0, looks = 0;
   static inline int all_looks = 0, all_questions = 0, most_looks = 0;
 };
 
@@ -290,6 +290,21 @@ Async<void> ask_beside_lost_quorum() {
     EXPECT_EQ(co_await ask(remote.whole), "b");
   }
 }
+
+// However many wait for a node that tells only its version, it isn't asked for that all the time.
+Async<void> look_at_half_a_node() {
+  const auto half = std::make_shared<Remote>(std::vector<Mood>{kHalf});
+  std::vector<milliseconds> people;
+  for (int i = 0; i < 50; ++i) people.push_back(i * 20ms);
+  const auto come = [&](milliseconds late) -> Async<void> {
+    co_await async::sleep(late);
+    co_await ask(half->whole);
+  };
+  co_await async::race(async::on_all(people, come), async::sleep(30s));
+  EXPECT_LE(half->nodes[0]->looked, 70);
+}
+
+TEST(Waiting, LooksForSignsNowAndThen) { async::testing::run_jumping(look_at_half_a_node()); }
 
 TEST(Waiting, LeavesChangesToNodesWithQuorum) { async::testing::run_jumping(ask_beside_lost_quorum()); }
 
