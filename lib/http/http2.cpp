@@ -8,9 +8,6 @@ namespace http2 {
 
 using namespace std::chrono_literals;
 
-constexpr auto kRestTime = 5s;  // for the rest of a body after the answer
-constexpr auto kStall = 60s;    // for the client to take something of an answer
-
 namespace {
 
 class RequestBody : public Source {
@@ -175,7 +172,7 @@ Async<bool> Connection::takes_piece(Exchange& exchange) {
     const bool has_window = nghttp2_session_get_stream_remote_window_size(session_, exchange.id) > 0;
     const std::uint64_t taken = has_window ? taken_ : exchange.sent;
     if (std::exchange(before, taken) != taken) since = Clock::now();
-    if (Clock::now() - since >= kStall || socket_->is_overdue()) co_return false;
+    if (Clock::now() - since >= kStallTime || socket_->is_overdue()) co_return false;
     co_await exchange.departure.wait(Clock::now() + 1s);
   }
   co_return true;

@@ -5,12 +5,9 @@
 
 namespace http::http2 {
 
-using namespace std::chrono_literals;
-
 constexpr std::uint32_t kMostStreams = 100;     // at once on one connection
 constexpr std::size_t kWriteSize = 64 << 10;    // frames are gathered up to this size
 constexpr std::size_t kLeastMemory = 64 << 10;  // of a request and what it causes, until it is answered
-constexpr auto kNotice = 5s;                    // for the client to send its requests elsewhere
 
 nghttp2_session* Connection::make_session(Connection* self) {
   static const auto callbacks = [] {
@@ -83,7 +80,7 @@ int Connection::open(std::int32_t id) {
   if (!shutdown_.is_set()) return 0;
   if (last_request_ == Clock::time_point::max()) {
     nghttp2_submit_shutdown_notice(session_);  // the client sends its next requests elsewhere, and loses none
-    last_request_ = Clock::now() + kNotice;
+    last_request_ = Clock::now() + kNoticeTime;
   } else if (Clock::now() > last_request_) {
     nghttp2_submit_goaway(session_, NGHTTP2_FLAG_NONE, id, NGHTTP2_NO_ERROR, nullptr, 0);  // takes no more
   }

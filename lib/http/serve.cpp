@@ -8,9 +8,6 @@
 namespace http {
 namespace {
 
-using namespace std::chrono_literals;
-
-constexpr auto kCloseTime = 5s;  // for the client to close after the last answer
 constexpr std::uint64_t kSkipped = 64 << 10;
 
 // Closes the connection at the end of its use: whoever still holds the body of a request also holds the socket.
@@ -160,6 +157,7 @@ Async<void> serve_http1(std::shared_ptr<Socket> socket, SocketAddress peer, cons
                         const async::Latch& shutdown) {
   Closing closing{socket};
   for (bool last = false; !last;) {
+    socket->memory.forget_arrived();
     socket->read_idle(shutdown);
     co_await socket->wait_for_input();
     auto open_request = std::make_shared<OpenRequest>(socket);

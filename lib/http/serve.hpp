@@ -5,22 +5,6 @@
 
 namespace http {
 
-constexpr auto kHeadTime = std::chrono::seconds(30);  // from the first byte of a request to the end of its head
-
-// How long a client may still keep us waiting for the rest of a request: each byte adds a millisecond to what is left
-// of half a minute.
-class BodyTime {
- public:
-  Clock::duration left() const { return left_; }
-  void count(std::size_t bytes, Clock::time_point since) {
-    left_ = std::min(kMost, left_ + std::chrono::milliseconds(bytes) - (Clock::now() - since));
-  }
-
- private:
-  static constexpr Clock::duration kMost = std::chrono::seconds(30);
-  Clock::duration left_ = kMost;
-};
-
 // `service` and `shutdown` must outlive the connection.
 Async<void> serve(std::shared_ptr<Socket> socket, SocketAddress peer, const Service& service,
                   const async::Latch& shutdown);

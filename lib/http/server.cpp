@@ -18,8 +18,6 @@ namespace {
 namespace asio = boost::asio;
 using namespace std::chrono_literals;
 
-constexpr auto kDetectionTime = 10s;
-constexpr auto kHandshakeTime = 10s;
 constexpr auto kPauseAfterFailure = 100ms;  // accepting would fail again at once while no descriptor is free
 
 std::size_t most_descriptors() {

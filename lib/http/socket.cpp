@@ -2,15 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <boost/asio/as_tuple.hpp>
-#include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/steady_timer.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <linux/sockios.h>
 #include <openssl/err.h>
-#include <poll.h>
-#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <system_error>
 
@@ -19,56 +13,10 @@
 namespace http {
 
 namespace asio = boost::asio;
-using namespace std::chrono_literals;
 
-constexpr auto kTick = 1s;
-constexpr auto kIdle = 5min;
-constexpr auto kLastIdle = 5s;
-constexpr auto kStall = 60s;
-constexpr auto kLastWait = 2s;
 constexpr std::size_t kKept = 1024;  // buffer of an idle connection
 constexpr std::size_t kLong = 8192;
 constexpr std::size_t kTurn = 64 << 10;  // read at once before the loop's other connections have theirs
-
-// One for each loop.
-class Watch : public asio::execution_context::service {
- public:
-  using key_type = Watch;
-  static asio::execution_context::id id;
-
-  explicit Watch(asio::execution_context& loop) : service(loop), timer_(static_cast<asio::io_context&>(loop)) {}
-
-  void add(Watched& member) {
-    members_.push_back(member);
-    if (!running_) tick();
-  }
-
- private:
-  using Members = boost::intrusive::list<Watched, boost::intrusive::constant_time_size<false>>;
-
-  void tick() {
-    running_ = true;
-    timer_.expires_after(kTick);
-    timer_.async_wait([this](boost::system::error_code error) {
-      if (error) return;
-      const auto now = Clock::now();
-      for (Watched& member : members_) member.check(now);
-      running_ = false;
-      if (!members_.empty()) tick();
-    });
-  }
-
-  void shutdown() override { timer_.cancel(); }
-
-  Members members_;
-  asio::steady_timer timer_;
-  bool running_ = false;
-};
-asio::execution_context::id Watch::id;
-
-Watched::Watched(const async::Loop& loop) {
-  asio::use_service<Watch>(asio::query(loop, asio::execution::context)).add(*this);
-}
 
 // What an earlier call left in OpenSSL's queue would be taken for the outcome of the next one.
 static void forget_tls_errors() {
@@ -101,12 +49,6 @@ static const BIO_METHOD* quiet_socket() {
   return method;
 }
 
-Socket::Socket(Handle handle) : Watched(handle.get_executor()), handle_(std::move(handle)) {
-  handle_.native_non_blocking(true);
-}
-
-Socket::~Socket() { close(); }
-
 Async<void> Socket::handshake(Tls tls) {
   BIO* bio = BIO_new(quiet_socket());
   if (!bio) throw Error("{}", take_tls_error());
@@ -137,6 +79,49 @@ Async<Socket::Moved> Socket::go_on_with_handshake() {
       co_await async::race(async::shaking_hands([this] { return try_handshake(); }), wait(Handle::wait_error));
   if (const auto* done = std::get_if<Moved>(&step)) co_return *done;
   throw Error("the peer closed the connection");
+}
+
+Socket::Moved Socket::tls_result(int result) const {
+  if (result > 0) return static_cast<std::size_t>(result);
+  switch (SSL_get_error(tls_.get(), result)) {
+    case SSL_ERROR_WANT_READ:
+      return std::unexpected(Handle::wait_read);
+    case SSL_ERROR_WANT_WRITE:
+      return std::unexpected(Handle::wait_write);
+    case SSL_ERROR_ZERO_RETURN:
+      return 0;
+    default:
+      throw Error("{}", take_tls_error());
+  }
+}
+
+Socket::Moved Socket::plain_result(ssize_t result, Readiness readiness) {
+  if (result >= 0) return static_cast<std::size_t>(result);
+  if (errno == EAGAIN || errno == EINTR) return std::unexpected(readiness);
+  throw std::system_error(errno, std::system_category());
+}
+
+// The number of a closed one may belong to another connection by now.
+int Socket::open_descriptor() {
+  if (!handle_.is_open()) throw Error("the connection is closed");
+  return handle_.native_handle();
+}
+
+Socket::Moved Socket::try_read() {
+  static thread_local std::array<char, 16384> room;
+  const int descriptor = open_descriptor();
+  if (tls_) forget_tls_errors();
+  const Moved got = tls_ ? tls_result(SSL_read(tls_.get(), room.data(), room.size()))
+                         : plain_result(::recv(descriptor, room.data(), room.size(), 0), Handle::wait_read);
+  if (got) input.append(room.data(), *got);
+  return got;
+}
+
+Socket::Moved Socket::try_write(std::string_view data) {
+  const int descriptor = open_descriptor();
+  if (!tls_) return plain_result(::send(descriptor, data.data(), data.size(), MSG_NOSIGNAL), Handle::wait_write);
+  forget_tls_errors();
+  return tls_result(SSL_write(tls_.get(), data.data(), static_cast<int>(std::min<std::size_t>(data.size(), 1 << 20))));
 }
 
 Async<std::string> Socket::read() {
@@ -192,28 +177,7 @@ Async<bool> Socket::fill() {
   }
 }
 
-void Socket::read_until(Clock::time_point end) {
-  read_end_ = end;
-  idle_ = false;
-}
-
-void Socket::read_idle(const async::Latch& shutdown) {
-  memory.forget_arrived();
-  idle_ = true;
-  read_end_ = Clock::now() + kIdle;
-  shutdown_ = shutdown;
-}
-
-void Socket::outlive_shutdown() {
-  shutdown_.reset();
-  last_moment_.reset();
-  end_ = kForever;
-}
-
-bool Socket::peer_has_gone() {
-  pollfd state{.fd = handle_.native_handle(), .events = POLLRDHUP, .revents = 0};
-  return !handle_.is_open() || ::poll(&state, 1, 0) > 0;
-}
+Socket::~Socket() { close(); }
 
 void Socket::close() {
   if (!handle_.is_open()) return;
@@ -229,85 +193,6 @@ void Socket::break_off() {
   boost::system::error_code ignored;
   handle_.set_option(asio::socket_base::linger(true, 0), ignored);
   handle_.close(ignored);
-}
-
-// The number of a closed descriptor may belong to another connection by now.
-void Socket::check_open() const {
-  if (!handle_.is_open()) throw Error("the connection is closed");
-}
-
-Socket::Moved Socket::try_read() {
-  check_open();
-  static thread_local std::array<char, 16384> room;
-  Moved got;
-  if (tls_) {
-    forget_tls_errors();
-    got = tls_result(SSL_read(tls_.get(), room.data(), room.size()));
-  } else {
-    const auto size = ::recv(handle_.native_handle(), room.data(), room.size(), 0);
-    if (size < 0 && (errno == EAGAIN || errno == EINTR)) return std::unexpected(Handle::wait_read);
-    if (size < 0) throw std::system_error(errno, std::system_category());
-    got = static_cast<std::size_t>(size);
-  }
-  if (got) input.append(room.data(), *got);
-  return got;
-}
-
-Socket::Moved Socket::try_write(std::string_view data) {
-  check_open();
-  if (tls_) {
-    forget_tls_errors();
-    return tls_result(
-        SSL_write(tls_.get(), data.data(), static_cast<int>(std::min<std::size_t>(data.size(), 1 << 20))));
-  }
-  const auto size = ::send(handle_.native_handle(), data.data(), data.size(), MSG_NOSIGNAL);
-  if (size < 0 && (errno == EAGAIN || errno == EINTR)) return std::unexpected(Handle::wait_write);
-  if (size < 0) throw std::system_error(errno, std::system_category());
-  return static_cast<std::size_t>(size);
-}
-
-Socket::Moved Socket::tls_result(int result) const {
-  if (result > 0) return static_cast<std::size_t>(result);
-  switch (SSL_get_error(tls_.get(), result)) {
-    case SSL_ERROR_WANT_READ:
-      return std::unexpected(Handle::wait_read);
-    case SSL_ERROR_WANT_WRITE:
-      return std::unexpected(Handle::wait_write);
-    case SSL_ERROR_ZERO_RETURN:
-      return 0;
-    default:
-      throw Error("{}", take_tls_error());
-  }
-}
-
-Async<void> Socket::wait(Readiness readiness) {
-  const auto [error] = co_await handle_.async_wait(readiness, asio::as_tuple(asio::use_awaitable));
-  if (error && timed_out_) throw async::TimedOut("the peer is too slow");
-  if (error) throw boost::system::system_error(error);
-}
-
-// A slow peer may need minutes to make room for more, but it takes something all the time.
-bool Socket::is_stalled(Clock::time_point now) {
-  if (stalled_since_ == kForever) return false;
-  int unsent = 0;
-  if (::ioctl(handle_.native_handle(), SIOCOUTQ, &unsent) == 0 && std::exchange(unsent_, unsent) != unsent)
-    stalled_since_ = now;
-  return now >= end_ || now - stalled_since_ >= kStall;
-}
-
-void Socket::check(Clock::time_point now) {
-  if (last_moment_ && last_moment_->is_set()) end_ = std::min(end_, now + kLastWait);
-  if (read_end_ != kForever) read_end_ = std::min({read_end_, end_, is_ending() ? now + kLastIdle : kForever});
-  if (now >= read_end_ || is_stalled(now)) give_up();
-  if (only_reads && peer_has_gone()) serving.end();
-}
-
-void Socket::give_up() {
-  boost::system::error_code ignored;
-  if (idle_ && handle_.available(ignored) > 0) return;  // the next message came at the last moment
-  idle_ = false;
-  timed_out_ = true;
-  handle_.cancel(ignored);
 }
 
 }  // namespace http
