@@ -277,8 +277,8 @@ def test_certificates_are_managed_from_a_shell(client, authority, tmp_path):
     acme("certificate", "order", "--force")
     assert "DNS:shell.test" in served_names()
     pair = {path: path.read_bytes() for path in (CONFIG / "auth/api.key", CONFIG / "auth/api.pem")}
-    for _ in range(2):  # the authority has revoked it already when the second one asks
-        acme("certificate", "revoke")
+    for reader in "head -n 1", "cat":  # the authority has revoked it already when the second one asks
+        subprocess.run(f"{PROGRAMS}/zek-admin acme certificate revoke 2>&1 | {reader}", shell=True, env=trust)
         assert "DNS:shell.test" not in served_names()
         for path, content in pair.items():
             path.write_bytes(content)

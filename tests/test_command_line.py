@@ -117,3 +117,4 @@ def test_the_status_tells_of_errors_that_nobody_can_read(console):
     for command in "nothing", "remote version", "remote version nowhere":
         for unreadable in "2>&-", "2>/dev/full":
             assert subprocess.run(f"{PROGRAMS}/zek-admin {command} {unreadable}", shell=True).returncode == 255
+    assert run("sh", "-c", f"{PROGRAMS}/zek-admin remote list | true").stderr == ""

@@ -1,6 +1,7 @@
 #include "command-line/output.hpp"
 
 #include <clocale>
+#include <csignal>
 #include <langinfo.h>
 #include <list>
 #include <sys/ioctl.h>
@@ -201,8 +202,13 @@ std::string result_as_text(const JsonValue& value, const Schema& schema, const T
 void print_out(std::string_view text) { print_as_is(text::for_terminal(text)); }
 
 void print_as_is(std::string_view text) {
-  if (std::fwrite(text.data(), 1, text.size(), stdout) != text.size() || std::fflush(stdout) != 0)
-    throw SystemError(errno);
+  if (std::fwrite(text.data(), 1, text.size(), stdout) == text.size() && std::fflush(stdout) == 0) return;
+  const SystemError error;
+  if (error.code == EPIPE) {  // its reader has seen enough: the program ends as all tools do
+    std::signal(SIGPIPE, SIG_DFL);
+    std::raise(SIGPIPE);
+  }
+  throw error;
 }
 
 }  // namespace command_line

@@ -1,6 +1,4 @@
 // Started once a day: has the certificate renewed that an authority has signed, and refreshes the package database.
-#include <csignal>
-
 #include "server/commands/calls.hpp"
 #include "server/host/certificate_tasks.hpp"
 #include "server/start/startup.hpp"
@@ -45,7 +43,6 @@ Async<bool> run() {
 
 int main() {
   server::prepare_process("ZEK_LOG", logging::Output::kJournal);
-  std::signal(SIGPIPE, SIG_IGN);  // who reads the output may go away
   try {
     return async::run(run()) ? 0 : 1;
   } catch (const std::exception&) {

@@ -1,5 +1,6 @@
 #include "server/start/startup.hpp"
 
+#include <csignal>
 #include <fcntl.h>
 #include <sys/resource.h>
 #include <thread>
@@ -146,6 +147,7 @@ void start_control(daemons::CommandSocket commands) {
 }
 
 void start_tasks_of_tool() {
+  std::signal(SIGPIPE, SIG_IGN);  // who reads the output may go away in the middle of a change
   try {
     create_directories();
     daemons::init_worker_tasks(kLogDirectory, owned_by_api_user());
