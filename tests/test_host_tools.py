@@ -91,8 +91,8 @@ def test_the_daily_job_refreshes_the_packages(console, client):
     stand_in("apt-get", "echo no network >&2")
     assert subprocess.run([PROGRAMS / "zek-daily-update"]).returncode == 1
     stand_in("apt-get", "touch /run/updated; echo Hit:1 main; echo one source fails >&2; exit 100")
-    with open("/dev/full", "w") as full:
-        assert subprocess.run([PROGRAMS / "zek-daily-update"], stdout=full).returncode == 0
+    told = run("sh", "-c", f"{PROGRAMS}/zek-daily-update 2>&1 >/dev/full").stdout
+    assert "one source fails" in Path(told.rpartition(" WARNINGS: 1, see ")[2].strip()).read_text()
     assert Path("/run/updated").exists()
 
 

@@ -1,6 +1,7 @@
 #include "server/commands/calls.hpp"
 
 #include "daemon/worker_task.hpp"
+#include "logging/log.hpp"
 #include "server/api/config/acme/acme.hpp"
 #include "server/api/nodes/nodes.hpp"
 #include "server/api/remotes/remotes.hpp"
@@ -37,8 +38,10 @@ Async<void> run_task(const ApiMethod& method, JsonValue parameters, RpcEnvironme
 }
 
 Async<void> wait_for_task(identity::Upid upid) {
-  const daemons::TaskState state = co_await daemons::wait_for_end(std::move(upid));
+  const daemons::TaskState state = co_await daemons::wait_for_end(upid);
   if (state.kind == daemons::TaskState::kError) throw Error(state.message);
+  if (state.kind == daemons::TaskState::kWarning)
+    logging::warn("the task ended with {}, see {}", state.text(), daemons::upid_log_path(upid).native());
 }
 
 }  // namespace commands

@@ -14,7 +14,7 @@ Async<void> show(const router::ApiMethod& method, JsonValue parameters, router::
                  command_line::OutputParameters output = {},
                  command_line::TextTableOptions options = command_line::table_options_from_env());
 
-// Starts a task by a method and waits for it; throws the error that it ends with.
+// Starts a task by a method and waits for it; throws the error that it ends with, and logs where its warnings are.
 Async<void> run_task(const router::ApiMethod& method, JsonValue parameters, router::RpcEnvironment env);
 Async<void> wait_for_task(identity::Upid upid);
 
