@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <charconv>
+#include <mutex>
+#include <set>
 
 #include "config/config_file.hpp"
 #include "sys/password.hpp"
@@ -50,6 +52,14 @@ LoginState complete(const keys::Key& secret, const PublicAuthState& state) {
 
 Error not_found() { return Error("no openid auth state found (possible timeout)"); }
 
+std::string path_of_used(const std::string& directory, const PublicAuthState& state) {
+  return fmt::format("{}/quorvex-openid-auth-state-{}", directory, state.realm);
+}
+
+void check_unused(const UsedStates& states, const PublicAuthState& state) {
+  if (std::ranges::find(states, state.csrf_token, &UsedState::csrf_token) != states.end()) throw not_found();
+}
+
 }  // namespace
 
 // The token is "TIME.RANDOM.SIGNATURE".
@@ -70,8 +80,24 @@ LoginState check_login_state(const keys::Key& secret, const PublicAuthState& sta
   return complete(secret, state);
 }
 
+std::shared_ptr<const void> begin_exchange(const std::string& directory, const PublicAuthState& state) {
+  static std::mutex mutex;
+  static auto& under_way = *new std::set<std::string>;
+  {
+    std::lock_guard lock(mutex);
+    if (!under_way.insert(state.csrf_token).second) throw not_found();
+  }
+  std::shared_ptr<const void> exchange(nullptr, [token = state.csrf_token](const void*) {
+    std::lock_guard lock(mutex);
+    under_way.erase(token);
+  });
+  const std::string path = path_of_used(directory, state);
+  check_unused(read_recent(path, config::read_text(path.c_str(), sys::Writer::kRoot)), state);
+  return exchange;
+}
+
 void use_login_state(const std::string& directory, const PublicAuthState& state) {
-  const std::string path = fmt::format("{}/quorvex-openid-auth-state-{}", directory, state.realm);
+  const std::string path = path_of_used(directory, state);
   const std::string lock_path = path + ".lck";
   const config::ConfigFile<UsedStates> file{.path = path.c_str(),
                                             .lock_path = lock_path.c_str(),
@@ -79,7 +105,7 @@ void use_login_state(const std::string& directory, const PublicAuthState& state)
                                             .preset = sys::get_priv_create_options,
                                             .lock_preset = sys::get_priv_create_options};
   file.edit({}, [&](UsedStates& states) {
-    if (std::ranges::find(states, state.csrf_token, &UsedState::csrf_token) != states.end()) throw not_found();
+    check_unused(states, state);
     states.push_back({state.csrf_token, sys::epoch_i64()});
   });
 }

@@ -21,7 +21,7 @@ def encode(data: bytes) -> str:
 
 
 class Provider:
-    """Knows one person, whose claims are in `person`.
+    """Knows one person, whose claims are in `person`. A code that comes twice ends the login that it belongs to.
 
     Lies replace parts of its answers: those in `lies` of what it says about itself, those of a login what belongs to it.
     """
@@ -63,7 +63,7 @@ class Provider:
         assert url.startswith(f"{self.url}/authorize?")
         request = {name: value for name, (value,) in parse_qs(urlsplit(url).query).items()}
         code = secrets.token_hex(8)
-        self._logins[code] = request | {"lies": lies}
+        self._logins[code] = request | {"lies": lies, "exchanges": 0}
         return {"code": code, "state": request["state"], "redirect-url": request["redirect_uri"]}
 
     def sign(self, claims: dict, algorithm: str, key: Path) -> str:
@@ -106,6 +106,9 @@ class Provider:
         if (not login or form["redirect_uri"] != login["redirect_uri"]
                 or encode(hashlib.sha256(form["code_verifier"].encode()).digest()) != login["code_challenge"]):
             return {"error": "invalid_grant"}
+        login["exchanges"] += 1
+        if login["exchanges"] > 1:
+            return {"error": "invalid_grant"}
         lies = login["lies"]
         claims = {"iss": self.url, "aud": CLIENT, "exp": time.time() + 60, "nonce": login["nonce"],
                   "sub": self.person["sub"]} | lies.get("claims", {})
@@ -114,4 +117,6 @@ class Provider:
 
     def _person(self, request: BaseHTTPRequestHandler, _) -> dict:
         login = self._logins[request.headers["Authorization"].removeprefix("Bearer ")]
+        if login["exchanges"] > 1:
+            return {"error": "invalid_token"}
         return self.person | login["lies"].get("person", {})

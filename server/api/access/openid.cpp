@@ -117,6 +117,7 @@ Async<Userid> check_login(const http::Headers& request, FinishLogin login, std::
   check_browser(request, state);
   const OpenIdRealmConfig realm = co_await async::blocking([=] { return find_realm(brought.realm); });
   const auto client = co_await openid::discover_realm_client(realm, login.redirect_url);
+  const auto exchange = co_await async::blocking([=] { return openid::begin_exchange(kStates, brought); });
   const JsonValue claims = co_await client.verify_authorization_code(login.code, state);
   const std::string user = user_name(realm, claims);
   const Userid id = Userid::parse(fmt::format("{}@{}", user, realm.realm));
