@@ -99,12 +99,12 @@ Async<std::string> Body::next() {
 Async<std::optional<std::string>> Body::read_all(std::size_t most) {
   if (size().value_or(0) > most) co_return std::nullopt;  // also while the client still waits for leave to send it
   if (!source_) co_return std::exchange(bytes_, {});
-  constexpr std::size_t kTurn = 1 << 20;  // before the loop's other connections have theirs, if the source never waits
-  std::size_t turn_end = kTurn;
+  constexpr std::size_t kTurnSize = 1 << 20;  // before the loop's others have theirs, if the source never waits
+  std::size_t turn_end = kTurnSize;
   std::string all;
   for (;;) {
     if (all.size() >= turn_end) {
-      turn_end = all.size() + kTurn;
+      turn_end = all.size() + kTurnSize;
       co_await async::sleep({});
     }
     std::string piece = co_await next();

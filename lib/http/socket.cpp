@@ -16,7 +16,7 @@ namespace asio = boost::asio;
 
 constexpr std::size_t kKept = 1024;  // buffer of an idle connection
 constexpr std::size_t kLong = 8192;
-constexpr std::size_t kTurn = 64 << 10;  // read at once before the loop's other connections have theirs
+constexpr std::size_t kTurnSize = 64 << 10;  // read at once before the loop's other connections have theirs
 
 // What an earlier call left in OpenSSL's queue would be taken for the outcome of the next one.
 static void forget_tls_errors() {
@@ -166,7 +166,7 @@ Async<bool> Socket::fill() {
     if (got) {
       memory.keep_arrived(*got);
       read_at_once_ += *got;
-      if (read_at_once_ >= kTurn) {
+      if (read_at_once_ >= kTurnSize) {
         read_at_once_ = 0;
         co_await asio::post(handle_.get_executor(), asio::use_awaitable);
       }
