@@ -45,7 +45,7 @@ def add_remotes(client: Client, remotes: list[Remote]) -> None:
 
 def main() -> None:
     with socket.socket() as probe:
-        if probe.connect_ex(("localhost", 8443)) == 0:
+        if probe.connect_ex(("127.0.0.1", 8443)) == 0:
             sys.exit("Port 8443 is in use: does a console run here already?")
     enter_private_files()
     keep_files()
