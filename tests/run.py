@@ -53,6 +53,7 @@ def main() -> None:
         remotes = [simulation.cluster("east", nodes=3, guests=20), simulation.cluster("west", nodes=2, guests=10),
                    simulation.backup_server("vault"), simulation.cluster("north")]
         renew_fingerprints(simulation.certificate.fingerprint)
+        print("Without a system journal, the daemons log here:", flush=True)
         console = Console()
         console.start()
         add_remotes(console.client(), remotes)
