@@ -33,7 +33,7 @@ def fill(client, simulation) -> dict[str, dict]:
     client.put("access/acl", **{"auth-id": "ann@zek", "path": "/", "role": "Auditor"})
     client.post("config/views", id="east")
     client.post("config/access/openid", realm="people", **{"issuer-url": "https://127.0.0.1", "client-id": "console"})
-    return {"^/vxq/": {"upid": client.post("vxq/remotes/east/qemu/100/stop")},
+    return {"^/vxq/": {"upid": client.post("vxq/remotes/east/qemu/104/start")},
             "^/nodes/": {"upid": client.post("remotes/tasks/refresh")}}
 
 

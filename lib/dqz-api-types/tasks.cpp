@@ -1,12 +1,10 @@
 #include "dqz-api-types/tasks.hpp"
 
-#include "identity/upid.hpp"
-
 using namespace schema;
 using namespace dqz;
 
 static constexpr Fields kTaskListItem{
-    field<&TaskListItem::upid>("Unique Process/Task Identifier", identity::Upid::text_form()),
+    field<&TaskListItem::upid>("Unique Process/Task Identifier"),
     field<&TaskListItem::node>("The node name where the task is running on."),
     field<&TaskListItem::pid>("The Unix PID"),
     field<&TaskListItem::pstart>("The task start time (Epoch)", IntegerSchema{.minimum = 0}),

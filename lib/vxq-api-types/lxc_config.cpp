@@ -47,8 +47,7 @@ static constexpr Fields kSettings{
                               IntegerSchema{.default_value = 512, .minimum = 0}),
     field<&LxcSettings::is_template>("Enable/disable Template.", BooleanSchema{.default_value = false})
         .named("template"),
-    field<&LxcSettings::timezone>("The time zone; \"host\" takes that of the host.",
-                                  StringSchema{.format = &time_zone_pattern}),
+    field<&LxcSettings::timezone>("The time zone; \"host\" takes that of the host."),
     field<&LxcSettings::tty>("Specify the number of tty available to the container",
                              IntegerSchema{.default_value = 2, .minimum = 0, .maximum = 6}),
     field<&LxcSettings::unprivileged>("Whether the container runs as an unprivileged user.",
@@ -61,12 +60,9 @@ static constexpr Fields kLxcConfig{
     kSettings,
     field<&LxcConfig::digest>("SHA-1 digest of the configuration file, to prevent concurrent modifications."),
     field<&LxcConfig::lxc>("Settings of the container runtime: pairs of key and value."),
-    field<&LxcConfig::nameserver>("DNS server of the container; that of the host unless it is given.",
-                                  StringSchema{.format = verify_ip_with_ll_iface}),
-    field<&LxcConfig::searchdomain>("DNS search domains of the container; those of the host unless they are given.",
-                                    StringSchema{.format = verify_dns_name}),
-    field<&LxcConfig::tags>("Tags of the Container. This is only meta information.",
-                            StringSchema{.format = &tag_pattern})};
+    field<&LxcConfig::nameserver>("DNS servers of the container; those of the host unless they are given."),
+    field<&LxcConfig::searchdomain>("DNS search domains of the container; those of the host unless they are given."),
+    field<&LxcConfig::tags>("Tags of the Container. This is only meta information.")};
 constinit const RecordOf<LxcConfig> LxcConfig::record{kLxcConfig};
 
 static constexpr Fields kUpdateLxcConfig{

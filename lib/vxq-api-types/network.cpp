@@ -6,7 +6,6 @@
 using namespace schema;
 using namespace vxq;
 
-// Some of these texts hold several names.
 static constexpr StringSchema kName{.format = &interface_name_pattern};
 static constexpr IntegerSchema kVlan{.minimum = 1, .maximum = 4094};
 
@@ -27,10 +26,9 @@ static constexpr Fields kNetworkInterface{
     field<&NetworkInterface::bridge_multicast_flood>("Bridge port multicast flood flag.")
         .named("bridge-multicast-flood"),
     field<&NetworkInterface::bridge_unicast_flood>("Bridge port unicast flood flag.").named("bridge-unicast-flood"),
-    field<&NetworkInterface::bridge_ports>("Specify the interfaces you want to add to your bridge.", kName),
+    field<&NetworkInterface::bridge_ports>("Specify the interfaces you want to add to your bridge."),
     field<&NetworkInterface::bridge_vids>(
-        "Specify the allowed VLANs. For example: '2 4 100-200'. Only used if the bridge is VLAN aware.",
-        StringSchema{.format = verify_vlan_id_or_range}),
+        "Specify the allowed VLANs. For example: '2 4 100-200'. Only used if the bridge is VLAN aware."),
     field<&NetworkInterface::bridge_vlan_aware>("Enable bridge vlan support."),
     field<&NetworkInterface::cidr>("IPv4 CIDR.", StringSchema{.format = verify_ipv4_cidr}),
     field<&NetworkInterface::cidr6>("IPv6 CIDR.", StringSchema{.format = verify_ipv6_cidr}),
@@ -50,14 +48,14 @@ static constexpr Fields kNetworkInterface{
     field<&NetworkInterface::netmask6>("Network mask.", IntegerSchema{.minimum = 0, .maximum = 128}),
     field<&NetworkInterface::options>("A list of additional interface options for IPv4."),
     field<&NetworkInterface::options6>("A list of additional interface options for IPv6."),
-    field<&NetworkInterface::ovs_bonds>("Specify the interfaces used by the bonding device.", kName),
+    field<&NetworkInterface::ovs_bonds>("Specify the interfaces used by the bonding device."),
     field<&NetworkInterface::ovs_bridge>(
         "The OVS bridge associated with a OVS port. This is required when you create an OVS port.", kName),
     field<&NetworkInterface::ovs_options>("OVS interface options.", StringSchema{.max_length = 1024}),
-    field<&NetworkInterface::ovs_ports>("Specify the interfaces you want to add to your bridge.", kName),
+    field<&NetworkInterface::ovs_ports>("Specify the interfaces you want to add to your bridge."),
     field<&NetworkInterface::ovs_tag>("Specify a VLan tag (used by OVSPort, OVSIntPort, OVSBond)", kVlan),
     field<&NetworkInterface::priority>("The order of the interface."),
-    field<&NetworkInterface::slaves>("Specify the interfaces used by the bonding device.", kName),
+    field<&NetworkInterface::slaves>("Specify the interfaces used by the bonding device."),
     field<&NetworkInterface::type>("Network interface type"),
     field<&NetworkInterface::uplink_id>("The uplink ID.").named("uplink-id"),
     field<&NetworkInterface::vlan_id>("vlan-id for a custom named vlan interface (ifupdown2 only).", kVlan)

@@ -9,8 +9,7 @@ static constinit const text::Regex boot_disk_pattern{R"(^(ide|sata|scsi|virtio|e
 
 static constexpr Fields kSettings{
     field<&QemuSettings::acpi>("Whether ACPI is enabled.", BooleanSchema{.default_value = true}),
-    field<&QemuSettings::affinity>("The host's cores that run the guest: 0,5,8-11.",
-                                   StringSchema{.format = &cpu_set_pattern}),
+    field<&QemuSettings::affinity>("The host's cores that run the guest: 0,5,8-11."),
     field<&QemuSettings::agent>("How the guest's agent is spoken to.", made_of(qemu_formats::agent)),
     field<&QemuSettings::allow_ksm>("Whether pages of equal content may be merged.",
                                     BooleanSchema{.default_value = true})
@@ -127,7 +126,7 @@ static constexpr Fields kQemuConfig{
     kSettings,
     field<&QemuConfig::digest>("SHA-1 digest of the configuration file, to prevent concurrent modifications."),
     field<&QemuConfig::meta>("What is known of the guest's making.", made_of(qemu_formats::meta)),
-    field<&QemuConfig::nameserver>("The DNS server that cloud-init sets.", StringSchema{.format = verify_address}),
+    field<&QemuConfig::nameserver>("The DNS servers that cloud-init sets."),
     field<&QemuConfig::parent>("The snapshot that the guest goes back to.",
                                StringSchema{.max_length = 40, .format = &config_id_pattern}),
     field<&QemuConfig::running_nets_host_mtu>("Largest packets of the network devices when the snapshot was made.")
@@ -136,7 +135,7 @@ static constexpr Fields kQemuConfig{
     field<&QemuConfig::runningmachine>("The type of machine when the snapshot was made.",
                                        made_of(qemu_formats::machine)),
     field<&QemuConfig::snaptime>("When the snapshot was made.", IntegerSchema{.minimum = 0}),
-    field<&QemuConfig::tags>("Tags of the guest, which only inform.", StringSchema{.format = &tag_pattern}),
+    field<&QemuConfig::tags>("Tags of the guest, which only inform."),
     field<&QemuConfig::vmstate>("The volume with the guest's state.", StringSchema{.format = verify_volume_id})};
 constinit const RecordOf<QemuConfig> QemuConfig::record{kQemuConfig, {.description = "The VM configuration."}};
 

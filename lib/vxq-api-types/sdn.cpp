@@ -7,7 +7,6 @@ using namespace schema;
 using namespace vxq;
 
 static constexpr IntegerSchema kVni{.minimum = 1, .maximum = 0xFFFFFF};
-static constexpr StringSchema kNode{.format = &node_name_pattern};
 static constexpr RecordOptions kPending{.description =
                                             "Changes that have not yet been applied to the running configuration."};
 static constexpr Schema kControllerId{StringSchema{.description = "Controller ID.", .min_length = 2, .max_length = 64}};
@@ -26,23 +25,21 @@ static constexpr Fields kZoneSettings{
         BooleanSchema{.default_value = false}),
     field<&SdnZonePending::dns>("ID of the DNS server for this zone."),
     field<&SdnZonePending::dnszone>("Domain name for this zone."),
-    field<&SdnZonePending::exitnodes>("List of VXQ Nodes that should act as exit node for this zone. EVPN zone\nonly.",
-                                      kNode),
+    field<&SdnZonePending::exitnodes>("List of VXQ Nodes that should act as exit node for this zone. EVPN zone\nonly."),
     field<&SdnZonePending::exitnodes_local_routing>(
         "Create routes on the exit nodes, so they can connect to EVPN guests.\nEVPN zone only.",
         BooleanSchema{.default_value = false}),
-    field<&SdnZonePending::exitnodes_primary>("Force traffic through this exitnode first. EVPN zone only.", kNode),
+    field<&SdnZonePending::exitnodes_primary>("Force traffic through this exitnode first. EVPN zone only.",
+                                              StringSchema{.format = &node_name_pattern}),
     field<&SdnZonePending::ipam>("ID of the IPAM for this zone."),
     field<&SdnZonePending::mac>("MAC address of the anycast router for this zone."),
     field<&SdnZonePending::mtu>("MTU of the zone, will be used for the created VNet bridges."),
     field<&SdnZonePending::nodes>("Nodes where this zone should be created."),
     field<&SdnZonePending::peers>("Comma-separated list of peers, that are part of the VXLAN zone. Usually\nthe IPs of "
-                                  "the nodes. VXLAN zone only.",
-                                  StringSchema{.format = verify_ip}),
+                                  "the nodes. VXLAN zone only."),
     field<&SdnZonePending::reversedns>("ID of the reverse DNS server for this zone."),
     field<&SdnZonePending::rt_import>(
-        "Route-Targets that should be imported into the VRF of this zone via BGP.\nEVPN zone only.",
-        StringSchema{.format = verify_bgp_rt}),
+        "Route-Targets that should be imported into the VRF of this zone via BGP.\nEVPN zone only."),
     field<&SdnZonePending::secondary_controllers>("Additional controllers.", ArraySchema{.items = &kControllerId}),
     field<&SdnZonePending::tag>("Service-VLAN Tag (outer VLAN). QinQ zone only", IntegerSchema{.minimum = 0}),
     field<&SdnZonePending::vlan_protocol>("The VLAN protocol."),
@@ -89,14 +86,13 @@ static constexpr Fields kControllerSettings{
     field<&SdnControllerPending::ebgp_multihop>("Maximum number of hops for eBGP peers. Needs ebgp. BGP only."),
     field<&SdnControllerPending::isis_domain>("Name of the IS-IS domain. IS-IS only."),
     field<&SdnControllerPending::isis_ifaces>(
-        "Comma-separated list of the interfaces where IS-IS is active. IS-IS only.",
-        StringSchema{.format = &interface_name_pattern}),
+        "Comma-separated list of the interfaces where IS-IS is active. IS-IS only."),
     field<&SdnControllerPending::isis_net>("Network Entity title for this node in the IS-IS network. IS-IS only.",
                                            StringSchema{.format = &isis_net_pattern}),
     field<&SdnControllerPending::loopback>(
         "Name of the loopback or dummy interface that provides the router IP. BGP only."),
     field<&SdnControllerPending::node>("Node(s) where this controller is active."),
-    field<&SdnControllerPending::nodes>("List of cluster node names.", kNode),
+    field<&SdnControllerPending::nodes>("List of cluster node names."),
     field<&SdnControllerPending::peer_group_name>("Name of the peer group for this EVPN controller"),
     field<&SdnControllerPending::peers>("Comma-separated list of the peers IP addresses.")};
 constinit const RecordOf<SdnControllerPending> SdnControllerPending::record{kControllerSettings, kPending};

@@ -56,7 +56,7 @@ class Cluster(Remote):
 
     @staticmethod
     def _config(guest: dict) -> dict:
-        config = {"cores": guest["maxcpu"], "digest": "0" * 40}
+        config = {"cores": guest["maxcpu"], "digest": "0" * 40, "tags": guest["tags"]}
         disk = f"local:disk-{guest['vmid']}-0,size=32G"
         if guest["type"] == "qemu":
             return config | {"memory": "2048", "name": guest["name"], "ostype": "l26", "scsi0": disk,
@@ -125,8 +125,8 @@ class Cluster(Remote):
         self.check_node(q)
         networks = [{"iface": "eno1", "type": "eth", "method": "manual", "exists": 1, "active": 1, "priority": 2},
                     {"iface": "vmbr0", "type": "bridge", "method": "static", "cidr": "192.0.2.10/24", "active": 1,
-                     "address": "192.0.2.10", "netmask": "255.255.255.0", "gateway": "192.0.2.1", "bridge_ports": "eno1",
-                     "autostart": 1, "families": ["inet"], "priority": 3}]
+                     "address": "192.0.2.10", "netmask": "255.255.255.0", "gateway": "192.0.2.1",
+                     "bridge_ports": "eno1 eno2", "autostart": 1, "families": ["inet"], "priority": 3}]
         return [network for network in networks if q.get("type", network["type"]) == network["type"]]
 
     def node_status(self, q: Parameters) -> dict:
