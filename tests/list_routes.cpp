@@ -58,10 +58,13 @@ void print_properties(const Schema& object, std::size_t indent);
 
 // One line with its type, then what it is and what it consists of.
 void print_value(std::string_view name, const Schema& value, std::size_t indent) {
-  const auto* list = value.as<ArraySchema>();
-  const Schema& one = list ? *list->items : value;
+  std::string lists;
+  const Schema* items = &value;
+  for (; const auto* list = items->as<ArraySchema>(); items = list->items)
+    lists += lists.empty() ? "list of " : "lists of ";
+  const Schema& one = *items;
   const auto* text = one.as<StringSchema>();
-  fmt::print("{:{}}{}: {}{}{}{}\n", "", indent, name, list ? "list of " : "", command_line::schema_type_text(one),
+  fmt::print("{:{}}{}: {}{}{}{}\n", "", indent, name, lists, command_line::schema_type_text(one),
              text ? limits_of(*text) : "", command_line::default_text(value));
   const std::string margin(indent + 4, ' ');
   if (const auto description = value.description(); !description.empty())
