@@ -2,6 +2,7 @@
 
 #include "dqz-client/access.hpp"
 #include "server/api/nodes/host.hpp"
+#include "server/api/returning.hpp"
 #include "server/remotes/connections.hpp"
 #include "vxq-client/cluster.hpp"
 #include "vxq-client/nodes.hpp"
@@ -133,8 +134,8 @@ static constexpr MethodOptions kProbing{
         "Probe the hosts TLS certificate.\n\nIf the certificate is not trusted with the given parameters, "
         "returns the certificate\ninformation.",
     .access = &kMayModifyAll};
-static constexpr ApiMethod kProbeCluster = api_method<probe<RemoteType::vxq>>(kProbing);
-static constexpr ApiMethod kProbeServer = api_method<probe<RemoteType::dqz>>(kProbing);
+static constexpr ApiMethod kProbeCluster = returning(kTlsProbeOutcome, api_method<probe<RemoteType::vxq>>(kProbing));
+static constexpr ApiMethod kProbeServer = returning(kTlsProbeOutcome, api_method<probe<RemoteType::dqz>>(kProbing));
 static constexpr ApiMethod kScanCluster = api_method<scan_vxq_host>(
     {.description = "Scans the given connection info for vxq cluster information.\n\nChecks login using the provided "
                     "credentials.",

@@ -11,6 +11,9 @@ struct TlsProbeOutcome : std::variant<schema::NoData, keys::CertificateInfo> {
   using variant::variant;
   static constexpr std::array<schema::EnumValueEntry, 2> kinds{{{"TrustedCertificate"}, {"UntrustedCertificate"}}};
 };
+inline constexpr schema::Schema kTlsProbeOutcome{
+    schema::StringSchema{.description = "An untrusted certificate is described as in nodes/{node}/certificates/info.",
+                         .type_text = "TrustedCertificate | {UntrustedCertificate: <object>}"}};
 
 Async<TlsProbeOutcome> probe_certificate(client::RemoteKind kind, client::NodeAddress node);
 

@@ -4,6 +4,7 @@
 #include "server/api/remotes/changes.hpp"
 #include "server/api/remotes/new_remote.hpp"
 #include "server/api/remotes/remotes.hpp"
+#include "server/api/returning.hpp"
 #include "server/api/rrddata.hpp"
 #include "server/remotes/connections.hpp"
 #include "vxq-client/cluster.hpp"
@@ -91,11 +92,14 @@ static constexpr ApiMethod kConfig =
     api_method<get_remote_config>({.description = "Get the Remote Configuration", .access = &kMayAuditEntry});
 static constexpr ApiMethod kVersion =
     api_method<get_version>({.description = "Query the remote's version.", .access = &kMayAuditEntry});
-static constexpr ApiMethod kProbe = api_method<probe_node>(
-    {.description = "Re-probe a configured node's TLS certificate without using the pinned fingerprint.\n\nClients "
-                    "notice a rotated certificate with this. The pin never changes here, but only with an update of "
-                    "the remote's nodes, after the user has confirmed it.",
-     .access = &kMayAuditEntry});
+static constexpr ApiMethod kProbe =
+    returning(kTlsProbeOutcome,
+              api_method<probe_node>(
+                  {.description =
+                       "Re-probe a configured node's TLS certificate without using the pinned fingerprint.\n\nClients "
+                       "notice a rotated certificate with this. The pin never changes here, but only with an update of "
+                       "the remote's nodes, after the user has confirmed it.",
+                   .access = &kMayAuditEntry}));
 
 static constexpr auto kBranches = branches({{"config", &on_get<kConfig>},
                                             {"probe-certificate", &on_post<kProbe>},
