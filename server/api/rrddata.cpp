@@ -23,7 +23,7 @@ constexpr Metric kCpuCurrent{"cpu-current", "Current CPU utilization"}, kCpuIowa
     kNetOut{"net-out", "Outboud network data rate"}, kDiskTotal{"disk-total", "Total disk size"},
     kDiskUsed{"disk-used", "Disk utiliziation"}, kDiskAvailable{"disk-available", "Available disk space"},
     kDiskRead{"disk-read", "Disk read rate"}, kDiskWrite{"disk-write", "Disk write rate"},
-    kUptime{"uptime", "Container uptime"};
+    kUptime{"uptime", "Node uptime"};
 
 constexpr Measured kNode("A list of RRD data points for a VXQ node.",
                          "Single point in time with all known data points for a VXQ host.", Names::of_remotes,
@@ -55,7 +55,7 @@ constexpr Measured kContainer("A list of RRD data points for an LXC guest.",
                                kNetIn,
                                kNetOut,
                                kTime,
-                               kUptime});
+                               {"uptime", "Container uptime"}});
 constexpr Measured kStorage("A list of RRD data points on a VXQ remote's storage.",
                             "Single point in time with all known data points for a VXQ storage.", Names::of_remotes,
                             {kDiskTotal, kDiskUsed, kTime});

@@ -74,7 +74,7 @@ static constexpr ApiMethod kList = returning(
         {.description = "List permissions of given or currently authenticated user / API token.\n\nOptionally limited "
                         "to specific path.",
          .access = &anybody,
-         .access_description = "Requires System.Audit on '/access', limited to own privileges otherwise."}));
+         .access_description = "Requires Access.Audit on '/access', limited to own privileges otherwise."}));
 
 constinit const Router permissions{.get = &kList};
 

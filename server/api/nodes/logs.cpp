@@ -26,7 +26,8 @@ struct SyslogFilter : AtHost {
   static constexpr auto fields() {
     return Fields{AtHost::fields(),
                   field<&SyslogFilter::start>("Start line number.", kCount),
-                  field<&SyslogFilter::limit>("Max. number of lines.", kCount),
+                  field<&SyslogFilter::limit>("Max. number of lines, at most 50000.",
+                                              IntegerSchema{.default_value = 50, .minimum = 0}),
                   field<&SyslogFilter::since>("Display all log since this date-time string.", kDate),
                   field<&SyslogFilter::until>("Display all log until this date-time string.", kDate),
                   field<&SyslogFilter::service>("Service ID.", StringSchema{.max_length = 128})};
@@ -156,10 +157,10 @@ constexpr Permission kMayAuditLog = privilege("system/log", access_control::kSys
 
 constexpr ApiMethod kSyslog =
     api_method<read_syslog>({.description = "Read syslog entries.", .access = &kMayAuditLog, .is_protected = true});
-constexpr ApiMethod kJournal =
-    api_method<read_journal>({.description = "Read syslog entries, between the cursors of the first and the last one.",
-                              .access = &kMayAuditLog,
-                              .is_protected = true});
+constexpr ApiMethod kJournal = api_method<read_journal>(
+    {.description = "Read syslog entries, between the cursors of the first and the last one: at most 50000.",
+     .access = &kMayAuditLog,
+     .is_protected = true});
 
 }  // namespace
 

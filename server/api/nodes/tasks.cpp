@@ -227,11 +227,11 @@ static constexpr ApiMethod kList = api_method<list_tasks>(
     {.description = "List tasks.",
      .access = &anybody,
      .access_description = "Users can only see their own tasks, unless they have System.Audit on /system/tasks."});
-static constexpr ApiMethod kStop =
-    api_method<stop_task>({.description = "Try to stop a task.",
-                           .access = &anybody,
-                           .access_description = "Users can stop their own tasks, or need Sys.Modify on /system/tasks.",
-                           .is_protected = true});
+static constexpr ApiMethod kStop = api_method<stop_task>(
+    {.description = "Try to stop a task.",
+     .access = &anybody,
+     .access_description = "Users can stop their own tasks, or need System.Modify on /system/tasks.",
+     .is_protected = true});
 static constexpr std::string_view kAccessRule =
     "Users can access their own tasks, or need System.Audit on /system/tasks.";
 static constexpr ApiMethod kLog = returning<std::vector<TaskLogLine>>(api_method<read_task_log>(
