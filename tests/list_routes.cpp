@@ -112,6 +112,7 @@ void explain(const Router& router, std::string_view url) {
                access_control::to_text(*method->access), method->access_description, daemon_of(*method));
     if (!iter_properties(*method->parameters).empty()) fmt::print("  Parameters:\n");
     print_properties(*method->parameters, 4);
+    if (method->body) print_value("  Body", *method->body, 0);
     print_value("  Result", *method->returns, 0);
     fmt::print("\n");
   }

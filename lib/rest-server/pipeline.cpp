@@ -45,8 +45,8 @@ Async<http::Response> call_method(const ApiConfig& config, const router::ApiMeth
   const auto begin = Clock::now();
   bool compress = http::extract_compression_method(request.headers).has_value();
   bool takes_records = accepts_json_seq(request.headers);
-  JsonValue parameters = method.takes_body ? parse_query_and_path(*method.parameters, request, path)
-                                           : co_await collect_request_parameters(method, request, path);
+  JsonValue parameters = method.body ? parse_query_and_path(*method.parameters, request, path)
+                                     : co_await collect_request_parameters(method, request, path);
   // A body may take its time, and who sent it may have lost his account or his right meanwhile.
   if (env.auth_id() && Clock::now() - begin > 1s) {
     const Caller caller = co_await require_caller(config, request, env);

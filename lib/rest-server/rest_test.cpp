@@ -67,7 +67,7 @@ constexpr ApiMethod kShow = router::api_method<show>({.access = &kGuestRight});
 constexpr ApiMethod kOpen = router::api_method<show>({.access = &router::world});
 constexpr ApiMethod kRoot = router::api_method<show>({.access = &router::world, .is_protected = true});
 constexpr ApiMethod kCount = router::api_method<count>({.access = &router::world});
-constexpr ApiMethod kEcho = router::api_method<echo>({.access = &router::world, .takes_body = true});
+constexpr ApiMethod kEcho = router::api_method<echo>({.access = &router::world, .body = schema::schema_of<Guest>()});
 constexpr router::Router kGuest{.get = &kShow, .put = &kOpen, .post = &kEcho, .del = &kRoot};
 constexpr router::Router kGuests{.get = &kCount, .match_all = {"vmid", &kGuest}};
 constexpr auto kChildren = router::branches({{"guests", &kGuests}});

@@ -54,7 +54,7 @@ struct ApiMethod {
   std::string_view access_description;  // what the expression can't say
   bool is_protected;                    // runs in the privileged daemon
   bool reload_timezone;                 // the time zone may be another one afterwards
-  bool takes_body;                      // reads the request's body itself; parameters come from path and query only
+  const schema::Schema* body;           // where the method reads it itself; parameters come from path and query only
   std::size_t most_bytes;               // of the request's body
 };
 
@@ -64,7 +64,7 @@ struct MethodOptions {
   std::string_view access_description = {};
   bool is_protected = false;
   bool reload_timezone = false;
-  bool takes_body = false;
+  const schema::Schema* body = nullptr;
   std::size_t most_bytes = (512 << 10) - 1;
 };
 
@@ -195,7 +195,7 @@ constexpr ApiMethod api_method(MethodOptions options) {
           .access_description = options.access_description,
           .is_protected = options.is_protected,
           .reload_timezone = options.reload_timezone,
-          .takes_body = options.takes_body,
+          .body = options.body,
           .most_bytes = options.most_bytes};
 }
 

@@ -4,6 +4,7 @@
 #include "installer/rendering.hpp"
 #include "logging/log.hpp"
 #include "server/api/auto_installer/auto_installer.hpp"
+#include "server/api/returning.hpp"
 #include "sys/random.hpp"
 #include "sys/time.hpp"
 #include "text/base64.hpp"
@@ -153,11 +154,11 @@ Async<http::Response> serve_answer(http::Request request, NoParameters, RpcEnvir
 
 }  // namespace
 
-static constexpr ApiMethod kAnswer = api_method<serve_answer>(
-    {.description = "Handles the system information of a new machine to install, which is the body.",
-     .access = &world,
-     .access_description = "Implemented through specialized bearer tokens.",
-     .takes_body = true});
+static constexpr ApiMethod kAnswer = returning<Answer>(
+    api_method<serve_answer>({.description = "Answers the system information of a new machine with how to install it.",
+                              .access = &world,
+                              .access_description = "Implemented through specialized bearer tokens.",
+                              .body = schema_of<AnswerFetchData>()}));
 
 constinit const Router installer_answer{.post = &kAnswer};
 
