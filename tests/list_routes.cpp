@@ -54,10 +54,18 @@ std::string limits_of(const StringSchema& text) {
   return limits;
 }
 
-void print_properties(const Schema& object, std::size_t indent);
+// No result has them, but for the proxy's URL, which only holds one.
+bool is_kept_back(const SchemaPropertyEntry& property) {
+  const auto* text = property.schema->as<StringSchema>();
+  return text && text->is_secret && property.optional && property.name != "http-proxy";
+}
+
+enum class Side { taken, returned };
+
+void print_properties(const Schema& object, std::size_t indent, Side side);
 
 // One line with its type, then what it is and what it consists of.
-void print_value(std::string_view name, const Schema& value, std::size_t indent) {
+void print_value(std::string_view name, const Schema& value, std::size_t indent, Side side) {
   std::string lists;
   const Schema* items = &value;
   for (; const auto* list = items->as<ArraySchema>(); items = list->items)
@@ -69,26 +77,27 @@ void print_value(std::string_view name, const Schema& value, std::size_t indent)
   const std::string margin(indent + 4, ' ');
   if (const auto description = value.description(); !description.empty())
     fmt::print("{}\n", command_line::wrap_description(description, margin, margin, 110));
-  if (one.is_object_like()) print_properties(one, indent + 4);
+  if (one.is_object_like()) print_properties(one, indent + 4, side);
 }
 
-void print_property(const SchemaPropertyEntry& property, std::size_t indent) {
+void print_property(const SchemaPropertyEntry& property, std::size_t indent, Side side) {
+  if (side == Side::returned && is_kept_back(property)) return;
   print_value(fmt::format("{}{}{}", property.name, property.family ? "N" : "", property.optional ? "?" : ""),
-              *property.schema, indent);
+              *property.schema, indent, side);
 }
 
-void print_properties(const Schema& object, std::size_t indent) {
+void print_properties(const Schema& object, std::size_t indent, Side side) {
   if (const auto* all_of = object.as<AllOfSchema>()) {
-    for (const Schema* member : all_of->members) print_properties(*member, indent);
+    for (const Schema* member : all_of->members) print_properties(*member, indent, side);
   } else if (const auto* one_of = object.as<OneOfSchema>()) {
-    print_property(one_of->type_property, indent);
+    print_property(one_of->type_property, indent, side);
     for (const auto& [name, variant] : one_of->variants) {
       if (!variant->is_object_like()) continue;
       fmt::print("{:{}}where {} is {}:\n", "", indent, one_of->type_property.name, name);
-      print_properties(*variant, indent + 4);
+      print_properties(*variant, indent + 4, side);
     }
   } else {
-    for (const SchemaPropertyEntry* property : iter_properties(object)) print_property(*property, indent);
+    for (const SchemaPropertyEntry* property : iter_properties(object)) print_property(*property, indent, side);
   }
 }
 
@@ -111,9 +120,9 @@ void explain(const Router& router, std::string_view url) {
     fmt::print("{} {}\n  {}\n  Right: {}. {}\n  Runs in {}.\n", verb, url, method->description,
                access_control::to_text(*method->access), method->access_description, daemon_of(*method));
     if (!iter_properties(*method->parameters).empty()) fmt::print("  Parameters:\n");
-    print_properties(*method->parameters, 4);
-    if (method->body) print_value("  Body", *method->body, 0);
-    print_value("  Result", *method->returns, 0);
+    print_properties(*method->parameters, 4, Side::taken);
+    if (method->body) print_value("  Body", *method->body, 0, Side::taken);
+    print_value("  Result", *method->returns, 0, Side::returned);
     fmt::print("\n");
   }
 }

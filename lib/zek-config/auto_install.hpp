@@ -88,7 +88,8 @@ struct Installation {
         field<&Installation::answer_id>("Answer that was sent to the target machine."),
         field<&Installation::post_hook_data>(),
         field<&Installation::post_hook_token>("Per-installation secret used to authenticate the post-hook callback. "
-                                              "Persisted on disk only; stripped before being returned over the API.")};
+                                              "Persisted on disk only; stripped before being returned over the API.")
+            .secret()};
   }
 };
 
