@@ -23,7 +23,8 @@ def fleet(console, simulation):
 
 @pytest.mark.parametrize("place, firewall, options, changes", [
     ("", "cluster", {"enable": 1, "policy_in": "DROP"}, {"policy_in": "REJECT", "log_ratelimit": "enable=1,burst=9"}),
-    ("nodes/node2/", "node2", {"enable": 1, "ndp": 0}, {"nf_conntrack_helpers": "ftp,tftp", "tcpflags": True}),
+    ("nodes/node2/", "node2", {"enable": 1, "ndp": 0, "nf_conntrack_helpers": "ftp,new"},
+     {"nf_conntrack_helpers": "ftp,tftp", "tcpflags": True}),
     ("qemu/101/", 101, {"enable": 0, "dhcp": 1}, {"macfilter": False, "log_level_in": "info"}),
     ("lxc/103/", 103, {"enable": 0, "dhcp": 1}, {"radv": True}),
 ])
@@ -38,7 +39,8 @@ def test_options_are_read_and_changed(console, client, fleet, place, firewall, o
     deleted = list(options)[1]
     client.put(f"{path}/options", delete=[deleted], digest=firewall.digest, **changes)
     assert firewall.options == {"enable": options["enable"], "future": "option"} | changes
-    for refused in ({"digest": "0" * 40, "enable": 1}, {"enable": "perhaps"}, {"log_level_in": "loud"}, {"other": 1}):
+    for refused in ({"digest": "0" * 40, "enable": 1}, {"enable": "perhaps"}, {"log_level_in": "loud"}, {"other": 1},
+                    {"nf_conntrack_helpers": "ftp,new"}):
         assert client.request("PUT", f"{path}/options", refused).json["success"] == 0
     assert firewall.options == {"enable": options["enable"], "future": "option"} | changes
 

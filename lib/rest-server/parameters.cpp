@@ -16,14 +16,19 @@ JsonValue check_words(const schema::Schema& schema, JsonValue parameters) {
   for (const auto& [name, value] : parameters.items()) {
     const auto* property = schema::lookup_property(schema, name);
     if (!property) continue;
-    const auto* list = property->schema->as<schema::ArraySchema>();
-    const auto* word = (list ? list->items : property->schema)->as<schema::StringSchema>();
+    const auto* text = property->schema->as<schema::StringSchema>();
+    const auto* inner = text ? std::get_if<schema::PropertyStringFormat>(&text->format) : nullptr;
+    const schema::Schema* whole = inner ? inner->schema : property->schema;
+    const auto* list = whole->as<schema::ArraySchema>();
+    const auto* word = (list ? list->items : whole)->as<schema::StringSchema>();
     if (!word || !word->skip_format_check) continue;
     schema::StringSchema strict = *word;
     strict.skip_format_check = false;
     try {
-      for (const JsonValue& one : list ? value : JsonValue::array({value}))
-        schema::check_string_constraints(strict, one.get_ref<const std::string&>());
+      const JsonValue words = inner  ? schema::property_string_to_value(*whole, value.get_ref<const std::string&>())
+                              : list ? value
+                                     : JsonValue::array({value});
+      for (const JsonValue& one : words) schema::check_string_constraints(strict, one.get_ref<const std::string&>());
     } catch (const Error& error) {
       errors.push_error(name, error.message());
     }

@@ -5,12 +5,8 @@
 
 namespace vxq {
 
-// Unlike the words of other answers, one that isn't known makes a node's options unreadable.
-enum class FwConntrackHelper : std::uint8_t { amanda, ftp, irc, netbios_ns, pptp, sane, sip, snmp, tftp };
-constexpr auto words(FwConntrackHelper) {
-  return schema::enumeration(
-      {{"amanda"}, {"ftp"}, {"irc"}, {"netbios-ns"}, {"pptp"}, {"sane"}, {"sip"}, {"snmp"}, {"tftp"}});
-}
+using FwConntrackHelper =
+    schema::OpenEnum<"FwConntrackHelper", "amanda", "ftp", "irc", "netbios-ns", "pptp", "sane", "sip", "snmp", "tftp">;
 
 // The options of the three levels. What a cluster leaves out has its default there; none is filled in here.
 struct ClusterFirewallOptions {
