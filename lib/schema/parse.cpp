@@ -130,7 +130,7 @@ class TextVerifier {
     }
     if (!text.empty() && schema.min_length && pieces.size() < *schema.min_length)
       errors.push_error(path, "not enough elements");
-    check_array_length(schema, good);
+    if (good == pieces.size()) check_array_length(schema, good);
   }
 };
 

@@ -396,6 +396,9 @@ TEST(Verification, LimitsLists) {
   };
   EXPECT_EQ(check("1;2 3,"), "");
   EXPECT_EQ(check("1"), "array must contain at least 2 elements");
+  EXPECT_EQ(
+      check("1,0"),
+      "parameter verification failed - '': schema validation failed: value must have a minimum value of 1 (got 0)");
   EXPECT_EQ(check("1,2,3,4,5"), "parameter verification failed:\n- '': too many elements\n- '': too many elements");
 }
 
