@@ -3,6 +3,7 @@
 #include "schema/formats.hpp"
 #include "sys/directory.hpp"
 #include "sys/read.hpp"
+#include "text/quote.hpp"
 
 namespace server {
 
@@ -55,7 +56,7 @@ std::optional<std::string> NamespacedCache::read_text(std::string_view key) cons
   try {
     return sys::read_file_if_exists(path);
   } catch (const Error& error) {
-    throw Error("error: {}", error.message());
+    throw Error("unable to read {} - {}", text::quoted(path.native()), error.message());
   }
 }
 
