@@ -19,7 +19,14 @@ std::string shown(auto status) {
 }
 
 // What the authority tells beside a status that ends all.
-std::string reason(const std::optional<ErrorResponse>& error) { return error ? " - " + error->text() : ""; }
+std::string reason(const std::optional<JsonValue>& error) {
+  if (!error) return "";
+  try {
+    return " - " + schema::from_value<ErrorResponse>(*error).text();
+  } catch (const Error&) {
+    return " - " + json::to_text(*error);
+  }
+}
 
 std::string reason(const Authorization& authorization) {
   const auto failed =

@@ -117,14 +117,16 @@ struct Identifier {
 };
 
 struct ErrorResponse {
-  std::string type;
+  std::string type;  // may be left out
   std::optional<std::string> detail;
   std::optional<JsonValue> subproblems;
 
-  std::string text() const { return detail ? type + ": " + *detail : type; }
+  std::string text() const { return detail ? type + (type.empty() ? "" : ": ") + *detail : type; }
 
   static constexpr auto fields() {
-    return schema::members<&ErrorResponse::type, &ErrorResponse::detail, &ErrorResponse::subproblems>;
+    using namespace schema;
+    return Fields{field<&ErrorResponse::type>().defaulted(),
+                  members<&ErrorResponse::detail, &ErrorResponse::subproblems>};
   }
 };
 
@@ -133,7 +135,7 @@ struct OrderData {
   std::optional<std::string> expires;
   std::vector<Identifier> identifiers;
   std::optional<std::string> notBefore, notAfter;
-  std::optional<ErrorResponse> error;
+  std::optional<JsonValue> error;  // an ErrorResponse, or what the authority takes for one
   std::vector<std::string> authorizations;
   std::optional<std::string> finalize, certificate;
 
@@ -150,7 +152,7 @@ struct Challenge {
   std::string type;
   ChallengeStatus status = {};
   std::string url;
-  std::optional<ErrorResponse> error;
+  std::optional<JsonValue> error;
   schema::OtherMembers extra;
 
   static constexpr auto fields() {
