@@ -33,35 +33,35 @@ class MultiClient final : public StreamRequester, public std::enable_shared_from
 
  private:
   template <class T>
+  using Put = std::function<Async<T>(StreamRequester& node, LatestPiece latest)>;  // puts a question
   struct Question;
-  struct Pair;
+  struct Attempt;
 
   template <class T>
-  Async<T> ask(Question<T> question);
+  Async<T> ask(Put<T> put, Clock::duration grace = {});
   template <class T>
-  Async<T> ask_next(Question<T>& question, bool is_beside_another);
+  Async<std::optional<T>> ask_nodes(const Put<T>& put, Question& question, bool is_beside_silent_one = false);
+  Async<std::optional<Attempt>> begin_attempt(Question& question);
   template <class T>
-  static Async<T> ask_first(Question<T>& question, StreamRequester& node, Pair& pair);
+  Async<T> ask_node(const Put<T>& put, const Attempt& attempt);
   template <class T>
-  Async<T> ask_others_meanwhile(Question<T>& question, Pair& pair);
+  Async<std::optional<T>> ask_others_meanwhile(const Put<T>& put, Question& question, Attempt& attempt);
+  Async<void> wait_for_better_node(Question& question, const Attempt& attempt);
+  Async<void> note_answer(const Attempt& attempt) const;
+  Async<bool> report_if_away(const Attempt& attempt, const ClientError& failure) const;
 
-  // Of the nodes that are left: one that has answered anything since then, otherwise one that isn't known as
-  // unreachable, otherwise any.
-  std::optional<std::size_t> choose(const std::vector<Clock::time_point>& left, Clock::time_point since,
-                                    const std::set<std::string>& unreachable = {}) const;
-  Async<std::set<std::string>> unreachable() const;
-  Async<void> report(std::size_t node, std::optional<std::string> failure) const;
-
-  void look_for_signs(const async::Loop& loop);
-  static Async<void> look_for_sign(std::shared_ptr<MultiClient> remote, std::size_t look);
   void watch_silence();
   static Async<void> watch(std::weak_ptr<MultiClient> silent);
+  void look_for_signs(const async::Loop& loop);
+  static Async<void> look_for_sign(std::shared_ptr<MultiClient> remote, std::size_t node, Clock::duration time);
+  Clock::time_point last_answer(std::size_t node) const { return health_->last_answer(nodes_[node].host); }
+  Async<void> report(std::size_t node, std::optional<std::string> failure) const;
 
   const std::vector<Node> nodes_;
   const std::shared_ptr<Health> health_;
-  std::atomic<std::size_t> current_ = 0;  // who answered last, and is asked first
-  std::atomic<bool> is_watched_ = false;  // while the remote is silent
-  std::vector<std::atomic<bool>> looks_;  // under way: one at each node, and another one with more patience
+  std::atomic<std::size_t> current_ = 0;                     // who answered last, and is asked first
+  std::atomic<bool> is_watched_ = false;                     // while the remote is silent
+  std::vector<std::atomic<bool>> short_looks_, long_looks_;  // for signs of life, under way at each node
 };
 
 }  // namespace client
